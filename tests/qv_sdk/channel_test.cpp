@@ -28,7 +28,7 @@ std::string label_of(std::string_view frame) {
   return records != nullptr ? std::to_string(records->size()) : to_text(message["name"]);
 }
 
-class Buffer : public testing::Test {
+class ChannelBuffer : public testing::Test {
  protected:
   std::vector<std::string> take() {
     std::vector<std::string> frames = buffer.take();
@@ -46,7 +46,7 @@ class Buffer : public testing::Test {
   OutboundBuffer buffer{{.clock = [this] { return now; }}};
 };
 
-TEST_F(Buffer, SealsABatchWhenItIsFullOrItsFirstRecordIsHalfASecondOld) {
+TEST_F(ChannelBuffer, BatchSizeAndInterval) {
   EXPECT_EQ(buffer.due_in(), std::nullopt);
   add_records(201);
   EXPECT_THAT(take(), ElementsAre("100", "100"));
@@ -61,7 +61,7 @@ TEST_F(Buffer, SealsABatchWhenItIsFullOrItsFirstRecordIsHalfASecondOld) {
   EXPECT_EQ(buffer.due_in(), std::nullopt);
 }
 
-TEST_F(Buffer, KeepsTheNewestProgressAndTheLastEightRelaysBehindWhatIsDurable) {
+TEST_F(ChannelBuffer, EvictsOldProgressAndRelays) {
   buffer.set_progress(numbered("progress", 1));
   EXPECT_THAT(take(), ElementsAre("progress1"));
   now += 0.125s;
@@ -88,13 +88,13 @@ TEST_F(Buffer, KeepsTheNewestProgressAndTheLastEightRelaysBehindWhatIsDurable) {
   EXPECT_TRUE(buffer.closed());
 }
 
-TEST_F(Buffer, FillsAFrameToItsLastByteAndRefusesWhatNoneCouldHold) {
+TEST_F(ChannelBuffer, MaxFrameSizeAndDepth) {
   const auto of_size = [](std::size_t size) { return JsonObject{{"x", std::string(size, 'x')}}; };
-  const auto room_in = [](JsonArray records) {
+  const auto free_size = [](JsonArray records) {
     return MAX_MESSAGE_SIZE + HEADER - encode_frame(messages::state(std::move(records))).size();
   };
-  const std::size_t alone = room_in({of_size(0)});
-  const std::size_t as_second = room_in({of_size(0), of_size(0)});
+  const std::size_t alone = free_size({of_size(0)});
+  const std::size_t as_second = free_size({of_size(0), of_size(0)});
 
   buffer.add_state(of_size(0));
   buffer.add_state(of_size(as_second));
@@ -116,7 +116,7 @@ TEST_F(Buffer, FillsAFrameToItsLastByteAndRefusesWhatNoneCouldHold) {
   EXPECT_THAT(take(), ElementsAre("1"));
 }
 
-TEST_F(Buffer, HoldsAProducerUpAtSixtyFourFramesUntilTheyAreTakenOrItCloses) {
+TEST_F(ChannelBuffer, BlocksProducerWhenQueueIsFull) {
   for (const bool closes : {false, true}) {
     add_records(6400);
     auto producer = std::async(std::launch::async, [&] { add_records(1); });
@@ -134,7 +134,7 @@ TEST_F(Buffer, HoldsAProducerUpAtSixtyFourFramesUntilTheyAreTakenOrItCloses) {
   }
 }
 
-TEST(Channel, WaitsAtItsEndForACoreWhoseDiskPauses) {
+TEST(WorkerChannel, CloseWaitsForSlowCore) {
   int sent = 0;
   const auto send = [&](std::string_view frame) {
     std::this_thread::sleep_for(label_of(frame) == "paused1" ? 5500ms : 1ms);
@@ -147,20 +147,20 @@ TEST(Channel, WaitsAtItsEndForACoreWhoseDiskPauses) {
   EXPECT_EQ(sent, 2);
 }
 
-TEST(Channel, SaysThatThePipeIsBrokenAndLetsEveryProducerGo) {
+TEST(WorkerChannel, BrokenPipeUnblocksProducers) {
   Logged logged;
   Notification breaks;
-  std::atomic<bool> was_told = false;
+  std::atomic<bool> has_reported = false;
   const auto send = [&](std::string_view) {
     breaks.wait(1min);
     throw std::runtime_error("broken");
   };
-  WorkerChannel channel(send, [&] { was_told = true; }, {.queue_limit = 1});
+  WorkerChannel channel(send, [&] { has_reported = true; }, {.queue_limit = 1});
   auto producer = std::async(std::launch::async, [&] {
     for (int i = 0; i < 10; ++i) {
       channel.buffer()->add_durable(numbered("log", i));
     }
-    return was_told.load();
+    return has_reported.load();
   });
   EXPECT_EQ(producer.wait_for(50ms), std::future_status::timeout);
   breaks.notify();

@@ -19,7 +19,7 @@ using namespace qv_sdk;
 static_assert(!std::is_convertible_v<ClockSeconds, RealSeconds> && !std::is_convertible_v<RealSeconds, ClockSeconds>);
 static_assert(!std::is_convertible_v<double, RealSeconds> && !std::is_convertible_v<double, ClockSeconds>);
 
-TEST(Clock, AShortenedSleepReadsAsItsFullLength) {
+TEST(Clock, ScaledSleep) {
   asio::io_context loop;
   ScaledClock clock(0.01);
   const RealSeconds real = real_monotonic();
@@ -31,7 +31,7 @@ TEST(Clock, AShortenedSleepReadsAsItsFullLength) {
   EXPECT_LT((real_monotonic() - real).count(), 7);
 }
 
-TEST(Clock, ASleepTooLongForATimerLastsUntilItIsCancelled) {
+TEST(Clock, CancelVeryLongSleep) {
   asio::io_context loop;
   TestClock test_clock(loop);
   for (Clock* const clock : {&system_clock(), static_cast<Clock*>(&test_clock)}) {
@@ -57,7 +57,7 @@ awaitable<void> beat(Clock& clock, double interval, int times, std::vector<doubl
   }
 }
 
-TEST(Clock, UnderATestsHandEverySleeperWakesAtItsVeryTime) {
+TEST(TestClock, AdvanceWakesSleepersOnTime) {
   asio::io_context loop;
   TestClock clock(loop);
   std::vector<double> beats;

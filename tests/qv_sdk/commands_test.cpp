@@ -8,7 +8,7 @@ namespace {
 using text::JsonArray;
 using text::JsonObject;
 
-TEST(Start, WritesAllItsFieldsInTheirOrderAndReadsThemBack) {
+TEST(Commands, StartIsWrittenAndReadBack) {
   const Start whole{.run_id = "7",
                     .project_dir = "/p",
                     .state_dir = state_dir_of("/p", "me"),

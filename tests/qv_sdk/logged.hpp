@@ -9,9 +9,9 @@
 class Logged {
  public:
   explicit Logged(qv_sdk::LogLevel least = qv_sdk::LogLevel::DEBUG)
-      : usual_(qv_sdk::exchange_log_sink(
+      : previous_(qv_sdk::exchange_log_sink(
             {least, [this](const qv_sdk::LogLine& line) { (lines_ += line.message) += '\n'; }})) {}
-  ~Logged() { qv_sdk::exchange_log_sink(std::move(usual_)); }
+  ~Logged() { qv_sdk::exchange_log_sink(std::move(previous_)); }
   Logged(const Logged&) = delete;
   Logged& operator=(const Logged&) = delete;
 
@@ -20,5 +20,5 @@ class Logged {
 
  private:
   std::string lines_;
-  qv_sdk::LogSink usual_;
+  qv_sdk::LogSink previous_;
 };

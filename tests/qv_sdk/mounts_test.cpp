@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 using qv_sdk::platform::Mounts;
 
 /// "/proc" stands for the other disk, since it is mounted everywhere.
-TEST(Mounts, TellWhereAPathLeavesItsDisk) {
+TEST(Mounts, PathToAnotherDisk) {
   const TemporaryFolder home;
   const fs::path here = fs::canonical(home.path());
   home.write("album/photo", "");

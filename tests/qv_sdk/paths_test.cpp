@@ -4,13 +4,13 @@
 
 namespace {
 
-TEST(Paths, LettersOfAnotherCaseAreAnotherPathUnlessTheSystemIgnoresCase) {
+TEST(Paths, IsWithinIgnoringCase) {
   EXPECT_FALSE(qv_sdk::is_within("/data/Été", "/DATA/éTÉ/a", false));
   EXPECT_TRUE(qv_sdk::is_within("/data/Été", "/DATA/éTÉ/a", true));
   EXPECT_FALSE(qv_sdk::is_within("/data/Été", "/DATA/éTÉ2/a", true));
 }
 
-TEST(Paths, OfOneFileAreWrittenAsItsDiskTakesThem) {
+TEST(Paths, NameRulesOfDisks) {
   using qv_sdk::NameRules;
   struct Case {
     NameRules rules;

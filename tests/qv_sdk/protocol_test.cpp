@@ -39,17 +39,17 @@ Outcomes outcomes(std::string_view stream, std::size_t piece) {
   return found;
 }
 
-TEST(Frames, AreReadAlikeInWhateverPiecesTheyCome) {
-  const std::string sound = frame("{}");
+TEST(Frames, ReadInPieces) {
+  const std::string valid = frame("{}");
   const std::pair<std::string, Outcomes> cases[] = {
       {"", {"end"}},
-      {frame(R"( {"a": 1, "b": NaN, "a": "é"})") + sound, {"{'a': 'é', 'b': nan}", "{}", "end"}},
-      {sound + "\x0a\0\0\0"s, {"{}", "end"}},
+      {frame(R"( {"a": 1, "b": NaN, "a": "é"})") + valid, {"{'a': 'é', 'b': nan}", "{}", "end"}},
+      {valid + "\x0a\0\0\0"s, {"{}", "end"}},
       {"\x0a\0"s, {"cut: stream ended mid-frame: got 2 of 4 bytes"}},
-      {sound + "\x0a\0\0\0{\"a"s, {"{}", "cut: stream ended mid-frame: got 3 of 10 bytes"}},
-      {frame("") + sound, {"frame is not valid UTF-8 JSON: Expecting value: line 1 column 1 (char 0)", "{}", "end"}},
-      {frame("\xff") + sound, {"frame is not valid UTF-8 JSON: byte 0xff in position 0 is not UTF-8", "{}", "end"}},
-      {frame("[1, 2]") + frame("null") + sound,
+      {valid + "\x0a\0\0\0{\"a"s, {"{}", "cut: stream ended mid-frame: got 3 of 10 bytes"}},
+      {frame("") + valid, {"frame is not valid UTF-8 JSON: Expecting value: line 1 column 1 (char 0)", "{}", "end"}},
+      {frame("\xff") + valid, {"frame is not valid UTF-8 JSON: byte 0xff in position 0 is not UTF-8", "{}", "end"}},
+      {frame("[1, 2]") + frame("null") + valid,
        {"frame must be a JSON object, got list", "frame must be a JSON object, got NoneType", "{}", "end"}},
   };
   for (const auto& [stream, expected] : cases) {
@@ -59,7 +59,7 @@ TEST(Frames, AreReadAlikeInWhateverPiecesTheyCome) {
   }
 }
 
-TEST(Frames, AreNeverLookedForBehindALengthThatIsRefused) {
+TEST(Frames, TooLargeLength) {
   FrameBuffer buffer;
   buffer.add("\x01\0\xa0\0"s);
   ASSERT_TRUE(buffer.is_ready());
@@ -68,7 +68,7 @@ TEST(Frames, AreNeverLookedForBehindALengthThatIsRefused) {
   EXPECT_EQ(next_outcome(buffer), "message too large: 10485761 bytes (max 10485760)");
 }
 
-TEST(Frames, AreWrittenOnlyIfTheOtherEndCanReadThem) {
+TEST(Frames, EncodeUpToMaxDepth) {
   EXPECT_EQ(encode_frame({{"z", "é"}, {"a", text::JsonArray{1.0, 2}}}), frame(R"({"z": "é", "a": [1.0, 2]})"));
 
   const auto nested = [](std::size_t depth) {

@@ -22,7 +22,7 @@ struct Sealing : testing::Test {
   Logged logged;
 };
 
-TEST_F(Sealing, GivesBackWhatItSealedUnderTheSameKeyAlone) {
+TEST_F(Sealing, OpenNeedsSameKey) {
   const JsonArray values = {"pässword", "", 5, nullptr, JsonObject{{"a", "b"}}, std::string(100'000, 'x')};
   for (const Json& value : values) {
     const Json sealed = sealer.seal(value);
@@ -36,9 +36,9 @@ TEST_F(Sealing, GivesBackWhatItSealedUnderTheSameKeyAlone) {
   EXPECT_EQ(fs::status(key_file.parent_path()).permissions(), fs::perms::owner_all);
 
   const Json sealed = sealer.seal("secret");
-  std::string spoilt = sealed["qv:sealed"].as<std::string>();
-  spoilt.back() = spoilt.back() == '0' ? '1' : '0';
-  for (const std::string& text : {spoilt, spoilt.substr(2), std::string("0g"), std::string()}) {
+  std::string corrupted = sealed["qv:sealed"].as<std::string>();
+  corrupted.back() = corrupted.back() == '0' ? '1' : '0';
+  for (const std::string& text : {corrupted, corrupted.substr(2), std::string("0g"), std::string()}) {
     EXPECT_EQ(sealer.open(JsonObject{{"qv:sealed", text}}), std::nullopt) << text;
   }
   fs::remove(key_file);
@@ -51,7 +51,7 @@ TEST_F(Sealing, GivesBackWhatItSealedUnderTheSameKeyAlone) {
   EXPECT_EQ(other.open(sealed), std::nullopt);
 }
 
-TEST_F(Sealing, KeepsNoSecretWithoutAKey) {
+TEST_F(Sealing, MissingOrDamagedKey) {
   const auto reason = [](const fs::path& file) {
     try {
       return repr(Sealer(file).seal("secret"));

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(Semver, NewerVersionsStandAboveOlderOnes) {
+TEST(Semver, Order) {
   // Each version is newer than the one before it.
   constexpr std::string_view ASCENDING[] = {
       "",
@@ -33,7 +33,7 @@ TEST(Semver, NewerVersionsStandAboveOlderOnes) {
   }
 }
 
-TEST(Semver, DifferentSpellingsOfOneVersionAreEqual) {
+TEST(Semver, EqualVersions) {
   constexpr std::string_view PAIRS[][2] = {
       {"6.1.0+b2", "6.1.0+b1"}, {"6.1.0", "\u00a0 V6.1.0\n"}, {"6.1.0", "vv6.1.0"},
       {"6.1.0", "6.1"},         {"6.1.0", "6.1.0-"},          {"6.1.0", "06. 1 .000"},

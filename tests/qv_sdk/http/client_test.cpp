@@ -50,25 +50,26 @@ using testing::ElementsAre;
 using testing::Pair;
 using Visit = LoopbackSite::Visit;
 
-std::string name_of(ErrorKind trouble) {
-  constexpr const char* NAMES[] = {"ADDRESS", "REQUEST", "CONNECTION", "CERTIFICATE", "TIMEOUT", "CUT_SHORT", "ANSWER"};
-  return NAMES[static_cast<int>(trouble)];
+std::string name_of(ErrorKind kind) {
+  constexpr const char* NAMES[] = {"ADDRESS", "REQUEST",   "CONNECTION", "CERTIFICATE",
+                                   "TIMEOUT", "CUT_SHORT", "RESPONSE"};
+  return NAMES[static_cast<int>(kind)];
 }
 
-awaitable<void> read_into(std::string& body, Response& answer) {
-  for (std::string some; !(some = co_await answer.read()).empty();) {
+awaitable<void> read_into(std::string& body, Response& response) {
+  for (std::string some; !(some = co_await response.read()).empty();) {
     body += some;
   }
 }
 
 awaitable<std::string> body_of(Client& client, std::string url, RealSeconds read_timeout = 60s) {
-  Response answer = co_await client.open({.url = std::move(url), .read_timeout = read_timeout});
+  Response response = co_await client.open({.url = std::move(url), .read_timeout = read_timeout});
   std::string body;
-  co_await read_into(body, answer);
+  co_await read_into(body, response);
   co_return body;
 }
 
-RealSeconds used_by_this_thread() {
+RealSeconds cpu_time_of_thread() {
   timespec time{};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
   return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
@@ -80,19 +81,19 @@ void run(const std::function<awaitable<void>(Client&)>& steps) {
   loop.run(steps(client));
 }
 
-/// Returns the status and the body, as in "200 hello", and the trouble if there is any: "200 hel CUT_SHORT".
+/// Returns the status and the body, as in "200 hello", and the kind of error, if any: "200 hel CUT_SHORT".
 std::string outcome(Request request) {
-  std::string story;
+  std::string result;
   run([&](Client& client) -> awaitable<void> {
     try {
-      Response answer = co_await client.open(std::move(request));
-      story = std::to_string(answer.status()) + ' ';
-      co_await read_into(story, answer);
+      Response response = co_await client.open(std::move(request));
+      result = std::to_string(response.status()) + ' ';
+      co_await read_into(result, response);
     } catch (const RequestError& failure) {
-      story += ' ' + name_of(failure.trouble());
+      result += ' ' + name_of(failure.trouble());
     }
   });
-  return story;
+  return result;
 }
 
 class HttpClient : public testing::Test {
@@ -104,7 +105,7 @@ class HttpClient : public testing::Test {
   const std::string trusted = write_certificate(folder.path() / "trusted.pem");
 };
 
-TEST_F(HttpClient, GivesTheBodyAsSentOrSaysWhatWentWrong) {
+TEST_F(HttpClient, ResponseBodiesAndErrors) {
   enum Then { WAIT, HANG_UP, CUT_WIRE };
   const std::string ok = "HTTP/1.1 200 OK\r\n";
   const struct {
@@ -130,17 +131,17 @@ TEST_F(HttpClient, GivesTheBodyAsSentOrSaysWhatWentWrong) {
   };
   for (const std::string& certificate : {std::string(), trusted}) {
     for (const auto& expected : cases) {
-      const auto answer = [&](Visit& visit) {
+      const auto respond = [&](Visit& visit) {
         visit.send(expected.sent);
         expected.then == HANG_UP ? visit.hang_up() : visit.wait(1h);
       };
-      const LoopbackSite site(answer, "127.0.0.1", certificate);
+      const LoopbackSite site(respond, "127.0.0.1", certificate);
       EXPECT_EQ(outcome({.url = site.address(), .read_timeout = 300ms}), expected.outcome) << expected.sent;
     }
   }
 }
 
-TEST_F(HttpClient, TellsACutTlsConnectionFromTheEndOfTheBody) {
+TEST_F(HttpClient, TruncatedTlsResponse) {
   const auto cut = [](Visit& visit) {
     visit.send("HTTP/1.1 200 OK\r\n\r\nhalf");
     visit.cut_wire();
@@ -149,7 +150,7 @@ TEST_F(HttpClient, TellsACutTlsConnectionFromTheEndOfTheBody) {
   EXPECT_EQ(outcome({.url = site.address()}), "200 half CUT_SHORT");
 }
 
-TEST_F(HttpClient, AsksOnlyWhatMayBeAsked) {
+TEST_F(HttpClient, InvalidCertificatesUrlsAndHeaders) {
   const auto greet = [](Visit& visit) { visit.answer("200 OK", "", "hello"); };
   const LoopbackSite site(greet);
   const LoopbackSite safe_site(greet, "127.0.0.1", trusted);
@@ -178,16 +179,16 @@ TEST_F(HttpClient, AsksOnlyWhatMayBeAsked) {
   EXPECT_TRUE(site.requests().empty());
 }
 
-TEST_F(HttpClient, CarriesHeadersBothWays) {
+TEST_F(HttpClient, RequestAndResponseHeaders) {
   const LoopbackSite site([](Visit& visit) {
     visit.answer("200 OK", "Set-Cookie: a=1\r\nETag:  \"x\" \r\nset-cookie: b=2\r\nX-None:\r\n", "hello");
   });
   run([&](Client& client) -> awaitable<void> {
-    const Response answer =
+    const Response response =
         co_await client.open({.url = site.address("/a b?\xc3\xbc#c d"), .headers = {{"X-None", ""}}});
-    EXPECT_THAT(answer.headers(), ElementsAre(Pair("content-length", "5"), Pair("etag", "\"x\""),
-                                              Pair("set-cookie", "a=1, b=2"), Pair("x-none", "")));
-    EXPECT_EQ(answer.length(), 5);
+    EXPECT_THAT(response.headers(), ElementsAre(Pair("content-length", "5"), Pair("etag", "\"x\""),
+                                                Pair("set-cookie", "a=1, b=2"), Pair("x-none", "")));
+    EXPECT_EQ(response.length(), 5);
   });
   const LoopbackSite::Request request = site.requests().at(0);
   EXPECT_EQ(request.target, "/a%20b?%c3%bc");
@@ -195,7 +196,7 @@ TEST_F(HttpClient, CarriesHeadersBothWays) {
                                                              Pair("X-None", ""), Pair("Accept-Encoding", "identity")));
 }
 
-TEST_F(HttpClient, ConnectsAsSoonAsANameHasBeenLookedUp) {
+TEST_F(HttpClient, ConnectRightAfterNameLookup) {
   const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
   run([&](Client& client) -> awaitable<void> {
     RealSeconds shortest = 1h;
@@ -208,15 +209,15 @@ TEST_F(HttpClient, ConnectsAsSoonAsANameHasBeenLookedUp) {
   });
 }
 
-/// A machine that is gone, at a port of 127.0.0.2: nobody there answers when somebody connects.
-class DeadMachine {
+/// A host that is gone, at a port of 127.0.0.2: no connection to it is ever accepted.
+class UnresponsiveHost {
  public:
-  explicit DeadMachine(std::uint16_t port) {
+  explicit UnresponsiveHost(std::uint16_t port) {
     const sockaddr_in place{AF_INET, htons(port), {htonl(0x7F000002)}, {}};
     const auto* const there = reinterpret_cast<const sockaddr*>(&place);
     checked(bind(listening_.number(), there, sizeof place), "bind");
     checked(listen(listening_.number(), 0), "listen");
-    checked(connect(first_.number(), there, sizeof place), "connect");  // nobody else has room
+    checked(connect(first_.number(), there, sizeof place), "connect");  // the queue of connections is full
   }
 
  private:
@@ -226,13 +227,13 @@ class DeadMachine {
   const Descriptor first_ = open();
 };
 
-TEST_F(HttpClient, TriesTheNextAddressOfASiteWhenTheFirstIsDead) {
+TEST_F(HttpClient, NextAddressAfterConnectTimeout) {
   const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
-  const DeadMachine dead(site.port());
+  const UnresponsiveHost dead(site.port());
   EXPECT_EQ(outcome({.url = fmt::format("http://x.two.test:{}/", site.port()), .connect_timeout = 1s}), "200 hello");
 }
 
-TEST_F(HttpClient, DropsAConnectionThatTheNetworkHasForgotten) {
+TEST_F(HttpClient, DropsDeadConnection) {
   if (!LoopbackSite::can_lose_connections()) {
     GTEST_SKIP() << "only root can cut a connection here";
   }
@@ -249,7 +250,7 @@ TEST_F(HttpClient, DropsAConnectionThatTheNetworkHasForgotten) {
   });
 }
 
-TEST_F(HttpClient, GoesThroughTheProxyOfTheEnvironment) {
+TEST_F(HttpClient, ProxyFromEnvironment) {
   const LoopbackSite proxy([](Visit& visit) {
     visit.request().method == "CONNECT" ? visit.answer("403 Forbidden") : visit.answer("200 OK", "", "passed on");
   });
@@ -261,7 +262,7 @@ TEST_F(HttpClient, GoesThroughTheProxyOfTheEnvironment) {
   unsetenv("https_proxy");
 }
 
-TEST_F(HttpClient, TakesNoMoreThanItsReaderDoes) {
+TEST_F(HttpClient, BackpressureOfSlowReader) {
   constexpr std::size_t SIZE = 32 << 20;
   std::string file(SIZE, '\0');
   for (std::size_t i = 0; i < SIZE; ++i) {
@@ -277,20 +278,20 @@ TEST_F(HttpClient, TakesNoMoreThanItsReaderDoes) {
     };
     const LoopbackSite site(send_all, "127.0.0.1", certificate);
     run([&](Client& client) -> awaitable<void> {
-      Response answer = co_await client.open({.url = site.address(), .read_timeout = 100ms});
+      Response response = co_await client.open({.url = site.address(), .read_timeout = 100ms});
       co_await loop::sleep(100ms);
-      const RealSeconds busy = used_by_this_thread();
+      const RealSeconds busy = cpu_time_of_thread();
       co_await loop::sleep(200ms);
-      EXPECT_LT(used_by_this_thread() - busy, 50ms);
+      EXPECT_LT(cpu_time_of_thread() - busy, 50ms);
       EXPECT_LT(sent, SIZE / 2);  // what the system's own buffers take is far less
       std::string body;
-      co_await read_into(body, answer);
+      co_await read_into(body, response);
       EXPECT_TRUE(body == file);
     });
   }
 }
 
-TEST_F(HttpClient, KeepsAConnectionForTheNextRequestIfItCan) {
+TEST_F(HttpClient, ConnectionReuse) {
   const std::string short_body(20'000, 's');
   const std::string long_body(8'000'000, 'l');
   int visits = 0;
@@ -304,7 +305,7 @@ TEST_F(HttpClient, KeepsAConnectionForTheNextRequestIfItCan) {
   run([&](Client& client) -> awaitable<void> {
     EXPECT_EQ(co_await body_of(client, site.address("/read")), short_body);
     for (const char* target : {"/short", "/long", "/read"}) {
-      co_await client.open({.url = site.address(target)});  // and the answer is dropped
+      co_await client.open({.url = site.address(target)});  // and the response is dropped
       co_await loop::sleep(50ms);
     }
     EXPECT_EQ(co_await body_of(client, site.address("/dead")), short_body);
@@ -317,7 +318,7 @@ TEST_F(HttpClient, KeepsAConnectionForTheNextRequestIfItCan) {
                                  Pair("/dead", 2), Pair("/dead", 3)));
 }
 
-TEST_F(HttpClient, LeavesAtOnceWhenCancelledAndClosesTheConnection) {
+TEST_F(HttpClient, CancelClosesConnection) {
   std::atomic<int> closed = 0;
   const LoopbackSite site([&](Visit& visit) {
     if (visit.request().target == "/read") {
@@ -343,7 +344,7 @@ TEST_F(HttpClient, LeavesAtOnceWhenCancelledAndClosesTheConnection) {
   }
 }
 
-TEST_F(HttpClient, MayGoAwayInAnyOrder) {
+TEST_F(HttpClient, DestructionBeforeResponse) {
   const LoopbackSite site([&](Visit& visit) {
     if (visit.request().target == "/open") {
       visit.wait(1h);
@@ -361,16 +362,16 @@ TEST_F(HttpClient, MayGoAwayInAnyOrder) {
     co_await body_of(open, std::move(url));
   }(*client, site.address("/open")));
   loop.run([&]() -> awaitable<void> {
-    Response answer = co_await client->open({.url = site.address("/read")});
+    Response response = co_await client->open({.url = site.address("/read")});
     const Response dropped = co_await client->open({.url = site.address("/read")});
     client.reset();
     std::string body;
-    co_await read_into(body, answer);
+    co_await read_into(body, response);
     EXPECT_EQ(body, "half-done");
   }());
 }
 
-TEST_F(HttpClient, PostsABodyOnceAndNothingOfItWithTheNextRequest) {
+TEST_F(HttpClient, PostIsSentOnce) {
   const std::string large(3 << 20, 'l');
   std::vector<std::string> bodies;
   const LoopbackSite site([&](Visit& visit) {
@@ -397,7 +398,7 @@ TEST_F(HttpClient, PostsABodyOnceAndNothingOfItWithTheNextRequest) {
   EXPECT_EQ(asked, "POST 3145728text/x, GET , POST 0text/x, GET , POST 3text/x, GET , POST 4, ");
 }
 
-TEST_F(HttpClient, TakesAnAnswerThatComesBeforeTheBodyIsRead) {
+TEST_F(HttpClient, ResponseBeforePostIsRead) {
   const LoopbackSite site([](Visit& visit) {
     visit.send("HTTP/1.1 204 No Content\r\n\r\n");
     visit.hang_up();
@@ -405,7 +406,7 @@ TEST_F(HttpClient, TakesAnAnswerThatComesBeforeTheBodyIsRead) {
   EXPECT_EQ(outcome({.url = site.address(), .body = std::string(10'000, 'b')}), "204 ");
 }
 
-TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
+TEST_F(HttpClient, FetchWithRedirectsAndMaxSize) {
   const LoopbackSite site([](Visit& visit) {
     const std::string& target = visit.request().target;
     target == "/found"     ? visit.answer("201 Created", "", "0123456789")
@@ -416,8 +417,8 @@ TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
                            : visit.answer("301 Moved Permanently", "Location: /circle\r\n");
   });
   const std::pair<std::string, std::string> cases[] = {{"/found", "0123456789"}, {"/moved", "0123456789"},
-                                                       {"/large", "ANSWER"},     {"/missing", "ANSWER"},
-                                                       {"/circle", "ANSWER"},    {"/away", "ADDRESS"}};
+                                                       {"/large", "RESPONSE"},   {"/missing", "RESPONSE"},
+                                                       {"/circle", "RESPONSE"},  {"/away", "ADDRESS"}};
   for (const auto& [target, expected] : cases) {
     run([&](Client& client) -> awaitable<void> {
       std::string outcome;
@@ -431,7 +432,7 @@ TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
   }
 }
 
-TEST_F(HttpClient, DecodesABodyWhereThatIsWanted) {
+TEST_F(HttpClient, GzipDecoding) {
   const std::string packed(
       "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xcbH\xcd\xc9\xc9\xcf\xa0-\x01\x00\xd1\x89\xd2"
       "Bd\x00\x00\x00",
@@ -464,7 +465,7 @@ TEST_F(HttpClient, DecodesABodyWhereThatIsWanted) {
   });
 }
 
-TEST_F(HttpClient, TakesABodyAlongOnlyWhereARedirectSaysSo) {
+TEST_F(HttpClient, PostAfterRedirect) {
   std::string arrived;
   const LoopbackSite site([&](Visit& visit) {
     const LoopbackSite::Request& request = visit.request();
@@ -485,7 +486,7 @@ TEST_F(HttpClient, TakesABodyAlongOnlyWhereARedirectSaysSo) {
   }
 }
 
-TEST_F(HttpClient, StaysSecureOnRequest) {
+TEST_F(HttpClient, RedirectFromHttpsToHttp) {
   const LoopbackSite open_site([](Visit& visit) { visit.answer("200 OK"); });
   const LoopbackSite site([&](Visit& visit) { visit.answer("302 Found", "Location: " + open_site.address() + "\r\n"); },
                           "127.0.0.1", trusted);
@@ -500,7 +501,7 @@ TEST_F(HttpClient, StaysSecureOnRequest) {
   });
 }
 
-TEST(Resolve, FollowsALinkAsABrowserDoes) {
+TEST(HttpAddress, ResolveLinks) {
   const std::string base = "https://example.org/a/b?c#d";
   EXPECT_EQ(resolve(base, "e f?g=%20"), "https://example.org/a/e%20f?g=%20");
   EXPECT_EQ(resolve(base, "/e"), "https://example.org/e");
@@ -523,7 +524,7 @@ TEST(Resolve, FollowsALinkAsABrowserDoes) {
   }
 }
 
-TEST(Logins, GoOnlyWhereTheySafelyMay) {
+TEST(HttpAddress, LoginsAfterRedirect) {
   const std::vector<std::tuple<std::string, std::string, bool>> hops = {
       {"http://a/x", "http://A:80/y", true},  {"https://a:9/", "https://a:9/", true},
       {"http://a/", "https://a/", true},      {"https://a/", "http://a/", false},

@@ -24,9 +24,8 @@ awaitable<void> fail(std::string why) {
   co_return;
 }
 
-/// Starts the work as a task, lets it begin, and stops it. Answers with the failure that came of it and what was
-/// logged.
-std::string stopping(const std::function<awaitable<void>(ThreadPool&)>& work, RealSeconds ceiling) {
+/// Starts the work as a task, lets it begin, and stops it. Returns its failure, and then what was logged.
+std::string result_of_stopping(const std::function<awaitable<void>(ThreadPool&)>& work, RealSeconds ceiling) {
   Logged logged;
   EventLoop loop;
   const std::string failure = refusal<std::runtime_error>([&] {
@@ -39,14 +38,14 @@ std::string stopping(const std::function<awaitable<void>(ThreadPool&)>& work, Re
   return failure + '\n' + logged.take();
 }
 
-TEST(StopBackground, InsistsAndThenGivesUp) {
-  EXPECT_EQ(stopping([](auto&) { return stubborn(3); }, 15s), "(not refused)\n");
-  EXPECT_EQ(stopping([](auto&) { return fail("died days ago"); }, 15s), "died days ago\n");
-  EXPECT_EQ(stopping([](auto&) { return stubborn(1000); }, 1s),
+TEST(StopBackground, RepeatsCancelUntilCeiling) {
+  EXPECT_EQ(result_of_stopping([](auto&) { return stubborn(3); }, 15s), "(not refused)\n");
+  EXPECT_EQ(result_of_stopping([](auto&) { return fail("died days ago"); }, 15s), "died days ago\n");
+  EXPECT_EQ(result_of_stopping([](auto&) { return stubborn(1000); }, 1s),
             "(not refused)\nupdate-check did not stop 1 s after it was cancelled; left behind\n");
 }
 
-TEST(StopBackground, DoesNotWaitForADiskThatSleeps) {
+TEST(StopBackground, DoesNotWaitForBlockedThreads) {
   const auto awake = std::make_shared<Notification>();
   const auto ask_twice = [&](ThreadPool& pool) -> awaitable<void> {
     const auto ask = [awake] { awake->wait(1h); };
@@ -54,16 +53,16 @@ TEST(StopBackground, DoesNotWaitForADiskThatSleeps) {
     co_await pool.run([] {});  // other work isn't held up
     co_await pool.run(ask);
   };
-  EXPECT_EQ(stopping(ask_twice, 15s), "(not refused)\n2 of the pool's threads did not finish; left behind\n");
+  EXPECT_EQ(result_of_stopping(ask_twice, 15s), "(not refused)\n2 of the pool's threads did not finish; left behind\n");
   awake->notify();
 }
 
-TEST(StopBackground, LetsNoWorkIntoAGroupThatItHasStopped) {
+TEST(StopBackground, ClosesTaskGroup) {
   EventLoop loop;
   TaskGroup group(loop.executor(), "covers");
-  std::optional<bool> is_successor_taken;
+  std::optional<bool> is_successor_started;
   const auto start_successor = [&]() -> awaitable<void> {
-    is_successor_taken = group.start(sleep(1h));
+    is_successor_started = group.start(sleep(1h));
     co_return;
   };
   loop.run([&]() -> awaitable<void> {
@@ -71,34 +70,34 @@ TEST(StopBackground, LetsNoWorkIntoAGroupThatItHasStopped) {
     co_await sleep(1ms);
     co_await stop_background(group);
   }());
-  EXPECT_EQ(is_successor_taken, false);
+  EXPECT_EQ(is_successor_started, false);
   EXPECT_TRUE(group.done());
 }
 
-TEST(BackgroundLoop, OutlivesItsFailuresAndWakesWhenAsked) {
+TEST(PeriodicTask, ContinuesAfterFailureAndWakes) {
   Logged logged;
   boost::asio::io_context context;
   TestClock clock(context);
-  std::vector<double> turns;
-  PeriodicTask rhythm("engine-update", clock, [&]() -> awaitable<ClockSeconds> {
-    turns.push_back(clock.monotonic().count());
-    if (turns.size() == 2) {  // as a request does at its own time-out
+  std::vector<double> calls;
+  PeriodicTask periodic("engine-update", clock, [&]() -> awaitable<ClockSeconds> {
+    calls.push_back(clock.monotonic().count());
+    if (calls.size() == 2) {  // as a request does at its own time-out
       throw boost::system::system_error(boost::asio::error::operation_aborted);
     }
     co_return ClockSeconds(1000);
   });
-  rhythm.start(context.get_executor());
-  rhythm.start(context.get_executor());
+  periodic.start(context.get_executor());
+  periodic.start(context.get_executor());
   clock.advance(1500);
-  rhythm.wake();
+  periodic.wake();
   clock.advance(1200);
-  co_spawn(context, rhythm.stop(), boost::asio::detached);
+  co_spawn(context, periodic.stop(), boost::asio::detached);
   clock.advance(5000);
-  EXPECT_EQ(turns, (std::vector<double>{0, 1000, 1060, 1500, 2500}));
+  EXPECT_EQ(calls, (std::vector<double>{0, 1000, 1060, 1500, 2500}));
   EXPECT_TRUE(logged.take().starts_with("a turn of engine-update failed\n"));
 }
 
-TEST(Closing, RunsEveryStepAndReportsTheFirstFailure) {
+TEST(CloseInOrder, RunsAllStepsAfterFailure) {
   Logged logged;
   EventLoop loop;
   auto closing = close_in_order({{"one", [] { return fail("first"); }}, {"two", [] { return fail("second"); }}});

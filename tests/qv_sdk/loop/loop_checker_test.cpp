@@ -48,7 +48,7 @@ awaitable<void> drop_a_pool(EventLoop& loop) {
   pool.reset();
 }
 
-TEST(RulesOfTheLoop, AreChecked) {
+TEST(LoopChecker, AbortsOnMisuse) {
   struct Case {
     Misuse misuse;
     const char* sentence;

@@ -1,4 +1,4 @@
-// Endings and time limits, on a clock of the test's own.
+// Cleanup, time limits and conditions, on a TestClock.
 
 #include <fmt/core.h>
 #include <gmock/gmock.h>
@@ -12,9 +12,9 @@
 namespace qv_sdk::loop {
 namespace {
 
-class Waiting : public testing::Test {
+class Coroutines : public testing::Test {
  protected:
-  /// Takes ten seconds, and then fails with `failure` or gives 7.
+  /// Takes ten seconds, and then fails with `failure` or returns 7.
   awaitable<std::unique_ptr<int>> work(const char* failure = nullptr) {
     co_await clock.sleep(ClockSeconds(10));
     if (failure != nullptr) {
@@ -23,7 +23,7 @@ class Waiting : public testing::Test {
     co_return std::make_unique<int>(7);
   }
 
-  void note(std::string_view what) { story += fmt::format("{} at {}; ", what, (clock.monotonic() - began).count()); }
+  void note(std::string_view what) { events += fmt::format("{} at {}; ", what, (clock.monotonic() - began).count()); }
 
   /// Notes the failure that `steps` end with, if any.
   awaitable<void> noting(std::function<awaitable<void>()> steps) {
@@ -37,16 +37,16 @@ class Waiting : public testing::Test {
   boost::asio::io_context context;
   TestClock clock{context};
   TaskGroup tasks{context.get_executor(), "test"};
-  ClockSeconds began;  ///< from when the story counts
-  std::string story;
+  ClockSeconds began;  ///< the times in `events` count from here
+  std::string events;
 };
 
-TEST_F(Waiting, FinallyRunsTheEndingWholeAndThenEndsAsTheWorkDid) {
+TEST_F(Coroutines, FinallyAfterSuccessFailureAndCancel) {
   const struct {
     const char* work_fails = nullptr;
-    const char* ending_fails = nullptr;
+    const char* cleanup_fails = nullptr;
     std::optional<double> cancelled_from;
-    std::string story;
+    std::string events;
     std::string logged;
   } cases[] = {
       {nullptr, nullptr, {}, "ended at 20; 7 at 20; went on at 20; ", ""},
@@ -61,7 +61,7 @@ TEST_F(Waiting, FinallyRunsTheEndingWholeAndThenEndsAsTheWorkDid) {
     began = clock.monotonic();
     tasks.start(noting([&]() -> awaitable<void> {
       const auto value = co_await finally(work(expected.work_fails), [&]() -> awaitable<void> {
-        co_await work(expected.ending_fails);
+        co_await work(expected.cleanup_fails);
         note("ended");
       });
       note(std::to_string(*value));
@@ -71,15 +71,15 @@ TEST_F(Waiting, FinallyRunsTheEndingWholeAndThenEndsAsTheWorkDid) {
     for (clock.advance(expected.cancelled_from.value_or(20)); !tasks.done(); clock.advance(1)) {
       tasks.cancel();
     }
-    EXPECT_EQ(std::exchange(story, ""), expected.story);
+    EXPECT_EQ(std::exchange(events, ""), expected.events);
     EXPECT_THAT(logged.take(), testing::HasSubstr(expected.logged));
   }
 }
 
-TEST_F(Waiting, ALimitGivesTheValueOrNothingAndHidesNoFailure) {
-  const auto limited = [&](double most, const char* failure = nullptr) {
+TEST_F(Coroutines, TimeoutReturnsValueOrNothing) {
+  const auto limited = [&](double timeout, const char* failure = nullptr) {
     tasks.start(noting([=, this]() -> awaitable<void> {
-      const auto value = co_await with_limit(work(failure), clock, ClockSeconds(most));
+      const auto value = co_await with_limit(work(failure), clock, ClockSeconds(timeout));
       note(value ? std::to_string(**value) : "nothing");
     }));
   };
@@ -91,19 +91,19 @@ TEST_F(Waiting, ALimitGivesTheValueOrNothingAndHidesNoFailure) {
   clock.advance(1);
   tasks.cancel();
   clock.advance(100);
-  EXPECT_EQ(story, "nothing at 9; 7 at 10; failed at 10; cancelled at 101; ");
+  EXPECT_EQ(events, "nothing at 9; 7 at 10; failed at 10; cancelled at 101; ");
 }
 
-TEST_F(Waiting, ALimitWaitsForTheEndingOfWhatItCutsShort) {
+TEST_F(Coroutines, TimeoutWaitsForCleanup) {
   tasks.start(noting([&]() -> awaitable<void> {
-    const auto ending = [&] { return clock.sleep(ClockSeconds(3)); };
-    note(co_await with_limit(finally(clock.sleep(ClockSeconds(10)), ending), clock, ClockSeconds(5)) ? "done" : "cut");
+    const auto cleanup = [&] { return clock.sleep(ClockSeconds(3)); };
+    note(co_await with_limit(finally(clock.sleep(ClockSeconds(10)), cleanup), clock, ClockSeconds(5)) ? "done" : "cut");
   }));
   clock.advance(100);
-  EXPECT_EQ(story, "cut at 8; ");
+  EXPECT_EQ(events, "cut at 8; ");
 }
 
-TEST_F(Waiting, AllEndWithTheLastOrWithTheFirstFailure) {
+TEST_F(Coroutines, WaitForAllOrFirstFailure) {
   const auto all_of = [&](const std::vector<double>& times, double failing) {
     tasks.start(noting([=, this]() -> awaitable<void> {
       std::vector<awaitable<void>> works;
@@ -125,10 +125,10 @@ TEST_F(Waiting, AllEndWithTheLastOrWithTheFirstFailure) {
   all_of({}, 0);
   all_of({3, 5, 4}, 0);
   all_of({1, 7, 8}, 2);
-  EXPECT_EQ(story, "all at 0; all at 15; cancelled at 22; cancelled at 22; failed at 22; ");
+  EXPECT_EQ(events, "all at 0; all at 15; cancelled at 22; cancelled at 22; failed at 22; ");
 }
 
-TEST_F(Waiting, OnAClockAConditionIsMetOnlyForWhoeverStillFindsItSo) {
+TEST_F(Coroutines, ConditionWithTimeoutOnClock) {
   Condition gate;
   int places = 0;
   for (const char* name : {"first", "second", "third"}) {
@@ -144,7 +144,7 @@ TEST_F(Waiting, OnAClockAConditionIsMetOnlyForWhoeverStillFindsItSo) {
     gate.notify();
   }
   clock.advance(1000);
-  EXPECT_EQ(story, "first is in at 1000; second is in at 3000; third gave up at 3600; ");
+  EXPECT_EQ(events, "first is in at 1000; second is in at 3000; third gave up at 3600; ");
 }
 
 }  // namespace

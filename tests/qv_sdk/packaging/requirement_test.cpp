@@ -23,7 +23,7 @@ const Environment ENVIRONMENT = {
     {"sys_platform", "linux"},
 };
 
-TEST(Requirement, IsReadAndWrittenBack) {
+TEST(Requirement, ParseAndWrite) {
   struct Case {
     const char* line;
     const char* parts;
@@ -47,7 +47,7 @@ TEST(Requirement, IsReadAndWrittenBack) {
   }
 }
 
-TEST(Requirement, AnythingElseIsRefused) {
+TEST(Requirement, InvalidLines) {
   constexpr std::string_view CASES[] = {
       "",
       "./vendor/foo",
@@ -84,7 +84,7 @@ TEST(Requirement, AnythingElseIsRefused) {
   }
 }
 
-TEST(Requirement, AppliesWhereItsMarkerHolds) {
+TEST(Requirement, Markers) {
   constexpr std::pair<std::string_view, bool> CASES[] = {
       {"python_version >= '3.9'", true},  // as text it would not be
       {"python_version == '3.*'", true},
@@ -106,20 +106,20 @@ TEST(Requirement, AppliesWhereItsMarkerHolds) {
   }
 }
 
-TEST(Requirement, AppliesByTheInterpreterThatShips) {
+TEST(Requirement, MarkersOfShippedInterpreter) {
   EXPECT_TRUE(Requirement("a; platform_python_implementation == 'CPython' and python_version >= '3.13'").applies());
   EXPECT_TRUE(Requirement("a; implementation_name == 'cpython' and extra == ''").applies());
   EXPECT_FALSE(Requirement("a; platform_machine == '' or platform_system == '' or extra == 'x'").applies());
 }
 
-TEST(Requirement, MayBeNestedToAnyDepth) {
+TEST(Requirement, DeeplyNestedMarker) {
   constexpr std::size_t DEPTH = 1'000'000;
   const std::string open(DEPTH, '(');
   EXPECT_TRUE(Requirement("a;" + open + "os_name == 'posix'" + std::string(DEPTH, ')')).applies("", ENVIRONMENT));
   EXPECT_THROW(Requirement("a;" + open), InvalidRequirement);
 }
 
-TEST(WheelName, SaysWhatIsInTheFile) {
+TEST(WheelName, ParseFileNames) {
   constexpr std::pair<std::string_view, std::string_view> CASES[] = {
       {"Some_Lib-1.0RC1-py2.py3-none-any.whl", "some-lib 1.0rc1 pure"},
       {"a.b-1-2x-Py3-abi3.none-linux_x86_64.Any.whl", "a-b 1 pure"},

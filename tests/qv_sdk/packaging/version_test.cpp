@@ -10,7 +10,7 @@ using qv_sdk::packaging::InvalidVersion;
 using qv_sdk::packaging::Specifiers;
 using qv_sdk::packaging::Version;
 
-TEST(PackageVersion, IsWrittenInItsNormalForm) {
+TEST(PackageVersion, NormalForm) {
   constexpr std::string_view CASES[][2] = {
       {"1.0.0", "1.0.0"},
       {"\u00a0 v1.0-RC.1\n", "1.0rc1"},
@@ -32,7 +32,7 @@ TEST(PackageVersion, IsWrittenInItsNormalForm) {
   }
 }
 
-TEST(PackageVersion, AnythingElseIsRefused) {
+TEST(PackageVersion, InvalidVersions) {
   constexpr std::string_view CASES[] = {
       "",         "v",        "x",     "1.",       ".1",        "1..0",           "1.*", "!1",     "1!",
       "1 .0",     "1.0-x1",   "1a1b1", "1.dev1a1", "1.post1-1", "1.0.dev1.post1", "1+",  "1+a..b", "1+a+b",
@@ -43,7 +43,7 @@ TEST(PackageVersion, AnythingElseIsRefused) {
   }
 }
 
-TEST(PackageVersion, NewerVersionsStandAboveOlderOnes) {
+TEST(PackageVersion, Order) {
   // Each version is newer than the one before it.
   constexpr std::string_view ASCENDING[] = {
       "0.9",
@@ -77,7 +77,7 @@ TEST(PackageVersion, NewerVersionsStandAboveOlderOnes) {
   EXPECT_EQ(Version("1"), Version("1.0.0"));
 }
 
-TEST(PackageVersion, ADevelopmentReleaseIsAPreReleaseToo) {
+TEST(PackageVersion, IsPrerelease) {
   for (const std::string_view text : {"1a1", "1rc0", "1.dev0", "1.post1.dev1"}) {
     EXPECT_TRUE(Version(text).is_prerelease()) << text;
   }
@@ -86,7 +86,7 @@ TEST(PackageVersion, ADevelopmentReleaseIsAPreReleaseToo) {
   }
 }
 
-TEST(PackageSpecifiers, ContainTheVersionsThatTheyName) {
+TEST(PackageSpecifiers, ContainVersion) {
   struct Case {
     const char* specifiers;
     const char* inside;
@@ -118,7 +118,7 @@ TEST(PackageSpecifiers, ContainTheVersionsThatTheyName) {
   }
 }
 
-TEST(PackageSpecifiers, KeepTheirClausesAsTheyAreWritten) {
+TEST(PackageSpecifiers, ClausesAsWritten) {
   const Specifiers specifiers(" == 2024.01 ,<3");
   EXPECT_EQ(specifiers.text(), "==2024.01,<3");
   ASSERT_EQ(specifiers.clauses().size(), 2);
@@ -126,7 +126,7 @@ TEST(PackageSpecifiers, KeepTheirClausesAsTheyAreWritten) {
   EXPECT_EQ(specifiers.clauses()[0].version, "2024.01");
 }
 
-TEST(PackageSpecifiers, AnythingElseIsRefused) {
+TEST(PackageSpecifiers, InvalidSpecifiers) {
   for (const std::string_view text : {"1.0", "=1.0", "=<1", "==", "==x", "==1 2", ">=1 <2", "==1 .*", "==1.0a1.*",
                                       ">=1.*", "<1+x", "~=1", "~=1!1", "===", "===a b", "===\u00e9"}) {
     EXPECT_THROW(Specifiers{text}, InvalidSpecifier) << text;

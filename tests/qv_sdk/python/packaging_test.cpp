@@ -6,7 +6,7 @@ namespace {
 
 namespace py = pybind11;
 
-TEST(Packaging, IsThereForPython) {
+TEST(PythonPackaging, RequirementAndSameVersion) {
   start_interpreter();
   py::exec(R"(
 from _qv_packaging import Requirement, same_version

@@ -30,7 +30,7 @@ PYBIND11_EMBEDDED_MODULE(notes, module) {
                 {"rank", &Note::rank, "its place", OPTIONAL}});
 }
 
-TEST(Record, BehavesAsAGoodPythonRecord) {
+TEST(PythonRecord, MethodsAndErrors) {
   start_interpreter();
   const py::dict names = py::module_::import("notes").attr("__dict__");
 
@@ -62,12 +62,12 @@ TEST(Record, BehavesAsAGoodPythonRecord) {
       {"setattr(Note('a'), 'key', 'b')", "AttributeError: property 'key' of 'Note' object has no setter"},
       {"setattr(Note('a'), 'colour', 1)", "AttributeError: 'notes.Note' object has no attribute 'colour'"},
   };
-  for (const auto& [expression, complaint] : REFUSED) {
+  for (const auto& [expression, message] : REFUSED) {
     try {
       py::eval(expression, names);
       ADD_FAILURE() << expression;
     } catch (const py::error_already_set& error) {
-      EXPECT_EQ(std::string(error.what()).substr(0, std::string_view(complaint).size()), complaint);
+      EXPECT_EQ(std::string(error.what()).substr(0, std::string_view(message).size()), message);
     }
   }
 }

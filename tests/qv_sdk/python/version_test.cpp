@@ -8,7 +8,7 @@ namespace {
 
 namespace py = pybind11;
 
-TEST(Version, BothLanguagesAgreeOnWhatAVersionIs) {
+TEST(Semver, PatternInPythonAndCpp) {
   struct Case {
     const char* text;
     bool matches;

@@ -14,7 +14,7 @@ namespace {
 
 using namespace qv_sdk::text;
 
-TEST(Json, IsBuiltAndChangedInOrder) {
+TEST(Json, SetAndEraseMembers) {
   JsonObject object{{"z", 1}, {"gone", "soon"}, {"a", JsonArray{1.0, true, std::optional<int>()}}, {"z", UINT64_MAX}};
   object.erase("gone");
   object.set("new", JsonObject{});
@@ -25,14 +25,14 @@ TEST(Json, IsBuiltAndChangedInOrder) {
   EXPECT_TRUE(value["missing"]["below"].is_null());
 }
 
-TEST(Json, EqualsByKindAndNotByOrder) {
+TEST(Json, Equality) {
   EXPECT_EQ(read_json(R"({"a": 1, "b": [2]})"), read_json(R"({"b": [2], "a": 1})"));
   EXPECT_NE(read_json(R"({"a": 1})"), read_json(R"({"b": 1})"));
   EXPECT_NE(Json(1), Json(1.0));
   EXPECT_NE(Json(1), Json(true));
 }
 
-TEST(Json, RefusesWhatIsNestedTooDeeplyToWalk) {
+TEST(Json, MaxDepth) {
   const auto nested = [](std::size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
   EXPECT_EQ(write_json(read_json(nested(MAX_JSON_DEPTH)), COMPACT), nested(MAX_JSON_DEPTH));
   for (const std::size_t depth : {MAX_JSON_DEPTH + 1, 1'000'000UL}) {
@@ -45,7 +45,7 @@ TEST(Json, RefusesWhatIsNestedTooDeeplyToWalk) {
   }
 }
 
-TEST(Json, IsReadInEveryEncodingThatItMayHave) {
+TEST(Json, Utf16AndUtf32) {
   using namespace std::string_literals;
   const std::string cases[][2] = {
       {"\xef\xbb\xbf[1]", "[1]"},
@@ -74,7 +74,7 @@ TEST(Json, IsReadInEveryEncodingThatItMayHave) {
   }
 }
 
-TEST(Json, AStrangersHugeObjectDoesNotStallTheReader) {
+TEST(Json, HugeObjectParsesFast) {
   std::string text = "{";
   for (int i = 0; i < 300'000; ++i) {
     text += '"' + std::to_string(1'000'000 + i) + "\":0,";

@@ -124,7 +124,7 @@ class LikePython : public testing::Test {
   }
 
  private:
-  static py::dict load_yardstick() {
+  static py::dict load_expected_results() {
     start_interpreter();
     py::dict names;
     py::eval_file(TESTS_DIR "/qv_sdk/text/like_python.py", names);
@@ -133,7 +133,7 @@ class LikePython : public testing::Test {
 
   static inline std::uint64_t last_seed = 0;
   std::mt19937_64 random_{++last_seed};
-  py::dict names_ = load_yardstick();
+  py::dict names_ = load_expected_results();
 };
 
 Lines about_json(std::string_view bytes, JsonRules rules) {
@@ -165,10 +165,10 @@ Lines about_text(std::string_view text) {
           std::to_string(length(text))};
 }
 
-TEST_F(LikePython, JsonIsReadRefusedAndWrittenAlike) {
+TEST_F(LikePython, JsonParsingAndWriting) {
   for (int round = 0; round < 10'000; ++round) {
     std::string text = json(below(4));
-    for (std::size_t blows = below(3); blows > 0; --blows) {
+    for (std::size_t count = below(3); count > 0; --count) {
       text = damaged(text);
     }
     const std::vector<char> bytes(text.begin(), text.end());  // without a NUL at the end, on which a parser could rely
@@ -179,7 +179,7 @@ TEST_F(LikePython, JsonIsReadRefusedAndWrittenAlike) {
   }
 }
 
-TEST_F(LikePython, RealNumbersAreReadAndWrittenAlike) {
+TEST_F(LikePython, RealNumbers) {
   for (int round = 0; round < 20'000; ++round) {
     const std::string text = one_of({"", "", "+", "-", "\u2003", "0x", "."}) + number() +
                              one_of({"", "", "", " ", ".", "e", "e+3", ",5", "(1)"});
@@ -188,7 +188,7 @@ TEST_F(LikePython, RealNumbersAreReadAndWrittenAlike) {
   }
 }
 
-TEST_F(LikePython, EveryCharacterIsTreatedAlike) {
+TEST_F(LikePython, EveryCharacter) {
   constexpr char32_t BLOCK = 0x1000;
   for (char32_t first = 0; first <= 0x10ffff; first += BLOCK) {
     std::string text;
@@ -199,7 +199,7 @@ TEST_F(LikePython, EveryCharacterIsTreatedAlike) {
   }
 }
 
-TEST_F(LikePython, CharactersThatDependOnTheirNeighboursAreTreatedAlike) {
+TEST_F(LikePython, CaseConversionInContext) {
   const auto piece = [this] {
     return one_of({"Σ", "a", "İ", "ß", "\u0301", "ʰ", ".", "'", "\"", "\\", " ", "\x1c", "\u0085", "\u200b", "\u3000",
                    "\U0001f600", "\xed\xa0\x80"});
@@ -210,7 +210,7 @@ TEST_F(LikePython, CharactersThatDependOnTheirNeighboursAreTreatedAlike) {
   }
 }
 
-TEST_F(LikePython, LettersAreJoinedWithTheirMarksAlike) {
+TEST_F(LikePython, UnicodeComposition) {
   const auto piece = [this] {
     return one_of({"a", "U", "ǖ", "ệ", "か", "각", "Å", "\u0308", "\u0304", "\u0323", "\u0302", "\u3099", "\u1100",
                    "\u1161", "\u11a8", "\u0958", "\u2126"});
@@ -221,7 +221,7 @@ TEST_F(LikePython, LettersAreJoinedWithTheirMarksAlike) {
   }
 }
 
-TEST_F(LikePython, MasksMatchAlike) {
+TEST_F(LikePython, GlobMatching) {
   const py::object matches = py::module_::import("fnmatch").attr("fnmatchcase");
   const auto character = [this] { return one_of({"a", "a", "b", "é", "/", "-", "]", "[", "\\", "\n", "^"}); };
   const auto piece = [&] {
@@ -236,7 +236,7 @@ TEST_F(LikePython, MasksMatchAlike) {
   }
 }
 
-TEST_F(LikePython, BytesThatAreNotUtf8AreReplacedAlike) {
+TEST_F(LikePython, ReplaceInvalidUtf8) {
   const auto piece = [this] {
     return one_of(
         {"a", "\x80", "\x90", "\xa0", "\xbf", "\xc0", "\xc3", "\xe0", "\xe2", "\xed", "\xf0", "\xf4", "\xf8"});
@@ -248,7 +248,7 @@ TEST_F(LikePython, BytesThatAreNotUtf8AreReplacedAlike) {
   }
 }
 
-TEST_F(LikePython, BytesOfAFileNameThatAreNotUtf8AreTreatedAlike) {
+TEST_F(LikePython, FileNamesWithInvalidUtf8) {
   const auto piece = [this] { return one_of({"a", " ", "é", "\xc2", "\x85", "\xe2\x80", "\xf0\x9f", "\xc0", "\xff"}); };
   for (int round = 0; round < 5000; ++round) {
     const std::string bytes = several(6, piece);
