@@ -49,7 +49,7 @@ class Mounts {
   Mounts();
 
   struct Mount {
-    std::uint64_t id = 0;  ///< a disk that is mounted anew gets another one
+    std::uint64_t id = 0;  ///< may be reused once the disk is unmounted and nothing on it is open
     std::filesystem::path folder;
   };
 
