@@ -33,9 +33,9 @@ std::optional<Address> read_ipv6(std::string_view text) {
   return is_read ? std::optional(address) : std::nullopt;
 }
 
-class Block {
+class AddressBlock {
  public:
-  Block(std::string_view first, int bits)
+  AddressBlock(std::string_view first, int bits)
       : first_(is_ipv4_literal(first) ? read_ipv4(first).value() : read_ipv6(first).value()),
         bits_(is_ipv4_literal(first) ? MAPPING_BITS + bits : bits) {}
 
@@ -57,28 +57,28 @@ class Block {
 /// Callers test for "not global" rather than for a list of private ranges: such a list would miss the shared address
 /// space, where carriers' NAT and overlay networks live.
 bool is_global(const Address& address) {
-  static const Block not_global[] = {
+  static const AddressBlock not_global[] = {
       {"0.0.0.0", 8},       {"10.0.0.0", 8},     {"100.64.0.0", 10}, {"127.0.0.0", 8},    {"169.254.0.0", 16},
       {"172.16.0.0", 12},   {"192.0.0.0", 24},   {"192.0.2.0", 24},  {"192.168.0.0", 16}, {"198.18.0.0", 15},
       {"198.51.100.0", 24}, {"203.0.113.0", 24}, {"240.0.0.0", 4},   {"::1", 128},        {"::", 128},
       {"64:ff9b:1::", 48},  {"100::", 64},       {"2001::", 23},     {"2001:db8::", 32},  {"2002::", 16},
       {"3fff::", 20},       {"fc00::", 7},       {"fe80::", 10},
   };
-  static const Block exceptions[] = {
+  static const AddressBlock exceptions[] = {
       {"192.0.0.9", 32}, {"192.0.0.10", 32},   {"2001:1::1", 128}, {"2001:1::2", 128},
       {"2001:3::", 32},  {"2001:4:112::", 48}, {"2001:20::", 28},  {"2001:30::", 28},
   };
-  const auto holds = [&](const Block& block) { return block.holds(address); };
+  const auto holds = [&](const AddressBlock& block) { return block.holds(address); };
   return std::ranges::none_of(not_global, holds) || std::ranges::any_of(exceptions, holds);
 }
 
 bool is_multicast(const Address& address) {
-  static const Block ipv4("224.0.0.0", 4);
-  static const Block ipv6("ff00::", 8);
+  static const AddressBlock ipv4("224.0.0.0", 4);
+  static const AddressBlock ipv6("ff00::", 8);
   return ipv4.holds(address) || ipv6.holds(address);
 }
 
-bool fits_labels(std::string_view name) {
+bool has_valid_labels(std::string_view name) {
   constexpr std::size_t MAX_LABEL_LENGTH = 63;
   name.remove_suffix(name.ends_with('.') ? 1 : 0);
   return std::ranges::all_of(text::split(name, "."),
@@ -118,14 +118,14 @@ std::vector<std::string> addresses_of(std::string_view host) {
   const auto name = text::has_nul(host) ? std::nullopt : ascii_form(std::string(host));
   const addrinfo any{};
   addrinfo* first = nullptr;
-  if (!name || !fits_labels(*name) || getaddrinfo(name->c_str(), nullptr, &any, &first) != 0) {
+  if (!name || !has_valid_labels(*name) || getaddrinfo(name->c_str(), nullptr, &any, &first) != 0) {
     return {};
   }
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> answers(first, freeaddrinfo);
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> results(first, freeaddrinfo);
   std::set<std::string> addresses;
-  for (const addrinfo* answer = first; answer != nullptr; answer = answer->ai_next) {
+  for (const addrinfo* result = first; result != nullptr; result = result->ai_next) {
     std::array<char, NI_MAXHOST> numeric{};
-    if (getnameinfo(answer->ai_addr, answer->ai_addrlen, numeric.data(), numeric.size(), nullptr, 0, NI_NUMERICHOST) !=
+    if (getnameinfo(result->ai_addr, result->ai_addrlen, numeric.data(), numeric.size(), nullptr, 0, NI_NUMERICHOST) !=
         0) {
       return {};  // a part of the addresses could pass for all of them
     }

@@ -17,7 +17,7 @@ using text::JsonArray;
 using text::JsonObject;
 using text::quote;
 
-Row changed(Row row, const JsonObject& changes) {
+Row with_changes(Row row, const JsonObject& changes) {
   for (const auto& [name, member] : {std::pair("label", &Row::label), std::pair("unit", &Row::unit)}) {
     if (const Json* const value = changes.find(name)) {
       if (!value->is<std::string>()) {
@@ -57,14 +57,14 @@ void Row::check() const {
 }
 
 JsonObject Row::to_row() const {
-  JsonObject form{{"id", id}, {"label", label}, {"value", with_finite_numbers(value)}, {"unit", unit}};
+  JsonObject json{{"id", id}, {"label", label}, {"value", with_finite_numbers(value)}, {"unit", unit}};
   if (!max.is_null()) {
-    form.set("max", with_finite_numbers(max));
+    json.set("max", with_finite_numbers(max));
   }
   if (is_true(params)) {
-    form.set("params", with_finite_numbers(params));
+    json.set("params", with_finite_numbers(params));
   }
-  return form;
+  return json;
 }
 
 void Board::set(Row row) {
@@ -79,7 +79,7 @@ void Board::update(std::string_view row_id, const JsonObject& changes) {
   if (row == nullptr) {
     throw BoardError(fmt::format("no row {} to update", quote(row_id)));
   }
-  *row = changed(*row, changes);
+  *row = with_changes(*row, changes);
 }
 
 void Board::remove(std::string_view row_id) {
@@ -107,7 +107,7 @@ Json with_finite_numbers(const Json& value) {
     return text::array_of(*elements, with_finite_numbers);
   }
   if (const auto* const object = value.get_if<JsonObject>()) {
-    return text::object_of(*object, [](const auto&, const Json& held) { return with_finite_numbers(held); });
+    return text::object_of(*object, [](const auto&, const Json& member) { return with_finite_numbers(member); });
   }
   return value.is<double>() && !std::isfinite(value.as<double>()) ? Json() : value;
 }

@@ -40,21 +40,21 @@ void OutboundBuffer::add_durable(Message message) {
 bool OutboundBuffer::try_add_state(const text::Json& record) {
   const std::string element = batch_.encode_element(record);
   const std::lock_guard lock(mutex_);
-  const bool has_place = has_room();
-  if (has_place) {
+  const bool is_accepted = has_room();
+  if (is_accepted) {
     add_element(element);
   }
-  return has_place;
+  return is_accepted;
 }
 
 bool OutboundBuffer::try_add_durable(Message message) {
   std::string frame = encode_handed(std::move(message));
   const std::lock_guard lock(mutex_);
-  const bool has_place = has_room();
-  if (has_place) {
+  const bool is_accepted = has_room();
+  if (is_accepted) {
     add_frame(std::move(frame));
   }
-  return has_place;
+  return is_accepted;
 }
 
 void OutboundBuffer::add_element(const std::string& element) {

@@ -92,7 +92,7 @@ class OutboundBuffer {
   std::condition_variable has_work_;
 
   std::vector<std::string> durable_;
-  GrowingFrame batch_{messages::state({})};
+  FrameBuilder batch_{messages::state({})};
   RealSeconds batch_opened_at_{};
   std::deque<std::string> relay_;
   std::optional<std::string> progress_;

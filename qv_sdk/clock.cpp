@@ -26,10 +26,10 @@ class SleeplessClock final : public ScaledClock {
   }
 
   awaitable<void> sleep(ClockSeconds time) override {
-    constexpr ClockSeconds LOOK_EVERY(60);
+    constexpr ClockSeconds CHECK_INTERVAL(60);
     const ClockSeconds end = monotonic() + time;
     do {
-      co_await ScaledClock::sleep(std::min(end - monotonic(), LOOK_EVERY));
+      co_await ScaledClock::sleep(std::min(end - monotonic(), CHECK_INTERVAL));
     } while (monotonic() < end);
   }
 };

@@ -14,7 +14,7 @@ class Clock {
   /// Returns the time since an arbitrary moment. Only the difference between two readings means anything.
   virtual ClockSeconds monotonic() const = 0;
 
-  /// Returns when `time` has passed on this clock; for zero or less, after one turn of the loop. If the task is
+  /// Returns when `time` has passed on this clock; for zero or less, after one iteration of the loop. If the task is
   /// cancelled, throws `operation_aborted` at once.
   virtual awaitable<void> sleep(ClockSeconds time) = 0;
 };

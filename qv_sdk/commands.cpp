@@ -17,9 +17,9 @@ using text::or_empty;
 
 constexpr std::string_view STATE_FOLDERS = "plugins";
 
-Json written(const Folder& folder) { return folder ? Json(folder->string()) : Json(); }
+Json path_json(const Folder& folder) { return folder ? Json(folder->string()) : Json(); }
 
-Folder folder_in(const Json& value) {
+Folder read_folder(const Json& value) {
   const auto* const name = value.get_if<std::string>();
   return name == nullptr || name->empty() ? Folder() : text::to_path(*name);
 }
@@ -42,10 +42,10 @@ JsonObject sections_in(const Json& value) {
 const Json& action_of(const Message& command) { return command[messages::ACTION_KEY]; }
 
 JsonObject Start::fields() const {
-  JsonObject form;
-  form.set_present({{"run_id", run_id},
+  JsonObject json;
+  json.set_present({{"run_id", run_id},
                     {"project_dir", project_dir.string()},
-                    {"state_dir", written(state_dir)},
+                    {"state_dir", path_json(state_dir)},
                     {"destination_root", destination_root.string()},
                     {"sources", text::array_of(sources)},
                     {"settings", settings},
@@ -54,16 +54,16 @@ JsonObject Start::fields() const {
                     {"hosts", hosts},
                     {"resume", resume},
                     {"locale", locale},
-                    {"home_dir", written(home_dir)},
-                    {"catalog_dir", written(catalog_dir)}});
-  return form;
+                    {"home_dir", path_json(home_dir)},
+                    {"catalog_dir", path_json(catalog_dir)}});
+  return json;
 }
 
 Start Start::read(const Message& command) {
   const fs::path project = required_folder(command, "project_dir");
   return {.run_id = optional_text(command["run_id"]).value_or(""),
           .project_dir = project,
-          .state_dir = folder_in(command["state_dir"]).value_or(project / STATE_FOLDERS),
+          .state_dir = read_folder(command["state_dir"]).value_or(project / STATE_FOLDERS),
           .destination_root = required_folder(command, "destination_root"),
           .sources = texts_in(command["sources"]),
           .settings = or_empty<JsonObject>(command["settings"]),
@@ -72,8 +72,8 @@ Start Start::read(const Message& command) {
           .hosts = text::array_of(objects_in(command["hosts"])),
           .resume = is_true(command["resume"]),
           .locale = optional_text(command["locale"]).value_or("en"),
-          .home_dir = folder_in(command["home_dir"]),
-          .catalog_dir = folder_in(command["catalog_dir"])};
+          .home_dir = read_folder(command["home_dir"]),
+          .catalog_dir = read_folder(command["catalog_dir"])};
 }
 
 fs::path state_dir_of(const fs::path& project_dir, std::string_view plugin_id) {
@@ -81,14 +81,14 @@ fs::path state_dir_of(const fs::path& project_dir, std::string_view plugin_id) {
 }
 
 JsonObject Question::fields_around(JsonObject own) const {
-  JsonObject form{{"request_id", request_id}};
-  form.update(std::move(own));
-  form.set_present({{"home_dir", written(home_dir)}, {"catalog_dir", written(catalog_dir)}});
-  return form;
+  JsonObject json{{"request_id", request_id}};
+  json.update(std::move(own));
+  json.set_present({{"home_dir", path_json(home_dir)}, {"catalog_dir", path_json(catalog_dir)}});
+  return json;
 }
 
 Question Question::read(const Message& command) {
-  return {to_text(command["request_id"]), folder_in(command["home_dir"]), folder_in(command["catalog_dir"])};
+  return {to_text(command["request_id"]), read_folder(command["home_dir"]), read_folder(command["catalog_dir"])};
 }
 
 Message answer_to(const Message& question, JsonObject params) {
@@ -117,9 +117,9 @@ ToolCall ToolCall::read(const Message& command) {
 }
 
 JsonObject RpcResult::fields() const {
-  JsonObject form{{"request_id", request_id}};
-  error ? form.set("error", *error) : form.set("result", result);
-  return form;
+  JsonObject json{{"request_id", request_id}};
+  error ? json.set("error", *error) : json.set("result", result);
+  return json;
 }
 
 RpcResult RpcResult::read(const Message& command) {
@@ -129,18 +129,18 @@ RpcResult RpcResult::read(const Message& command) {
 JsonObject Relay::fields() const { return {{"payload", payload}}; }
 
 Relay Relay::read(const Message& command) {
-  const Json& sent = command["payload"];
-  return {is_true(sent) ? sent : JsonObject()};
+  const Json& payload = command["payload"];
+  return {is_true(payload) ? payload : JsonObject()};
 }
 
 JsonObject Viewers::fields() const { return {{"count", count}}; }
 
 Viewers Viewers::read(const Message& command) {
-  const Json& said = command["count"];
-  if (const auto number = is_true(said) ? to_integer(said) : 0) {
+  const Json& count = command["count"];
+  if (const auto number = is_true(count) ? to_integer(count) : 0) {
     return {*number};
   }
-  throw std::invalid_argument("the count of viewers is no number: " + repr(said));
+  throw std::invalid_argument("the count of viewers is no number: " + repr(count));
 }
 
 }  // namespace qv_sdk::commands

@@ -127,7 +127,7 @@ struct Stop {
   static text::JsonObject fields() { return {}; }
 };
 
-/// The core's answer to a worker's request.
+/// The core's reply to a worker's request.
 struct RpcResult {
   static constexpr std::string_view ACTION = "rpc_result";
 

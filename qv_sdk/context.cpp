@@ -21,13 +21,13 @@ using text::or_empty;
 
 // What the ids of requests and questions begin with. Both share one table, and this keeps a viewer from answering in
 // the core's place.
-constexpr std::string_view REQUEST = "r-";
-constexpr std::string_view QUESTION = "q-";
+constexpr std::string_view REQUEST_PREFIX = "r-";
+constexpr std::string_view QUESTION_PREFIX = "q-";
 
 constexpr RealSeconds FOREVER{std::numeric_limits<double>::infinity()};
-constexpr RealSeconds LAST_MOMENT{0.5};  // for an answer after a stop
+constexpr RealSeconds REPLY_TIMEOUT_AFTER_STOP{0.5};  // for a reply after a stop
 
-/// Whether the core must have every item that was emitted before, to answer the request.
+/// Whether the core must have every item that was emitted before, to reply to the request.
 bool is_about_items(std::string_view method) {
   return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_RESERVE_NAME ||
          method == requests::ITEMS_CANCEL;
@@ -63,7 +63,7 @@ Json ProbeContext::result_of(PendingReply& request, std::string_view method) {
 }
 
 Json ProbeContext::call(std::string_view method, JsonObject params) {
-  PendingReply request(*this, REQUEST);
+  PendingReply request(*this, REQUEST_PREFIX);
   send_request(request, method, std::move(params));
   const bool ends_with_stop = method == requests::CATALOG_INSTALL;
   bool is_answered = false;
@@ -103,7 +103,7 @@ void ProbeContext::request_stop() {
 }
 
 void ProbeContext::resolve(std::string_view request_id, Json result, std::optional<std::string> error) {
-  if (request_id.starts_with(REQUEST)) {
+  if (request_id.starts_with(REQUEST_PREFIX)) {
     deliver(request_id, {std::move(result), std::move(error)});
   }
 }
@@ -116,9 +116,9 @@ void ProbeContext::deliver(std::string_view id, Reply reply) {
   }
 }
 
-bool ProbeContext::wait_until(const std::function<bool()>& is_met, RealSeconds most) {
+bool ProbeContext::wait_until(const std::function<bool()>& is_met, RealSeconds timeout) {
   std::unique_lock lock(mutex_);
-  return changed_.wait_for(lock, to_duration(most), is_met);
+  return changed_.wait_for(lock, to_duration(timeout), is_met);
 }
 
 void ProbeContext::notify() {
@@ -127,17 +127,17 @@ void ProbeContext::notify() {
 }
 
 Json RunContext::call_patiently(std::string_view method, JsonObject params) {
-  PendingReply request(*this, REQUEST);
+  PendingReply request(*this, REQUEST_PREFIX);
   send_request(request, method, std::move(params));
   const auto is_answered = [&] { return request.reply.has_value(); };
   const auto is_over = [&] { return is_answered() || stopping(); };
-  if (!wait_until(is_over, SIGN_OF_LIFE)) {
+  if (!wait_until(is_over, KEEP_ALIVE_INTERVAL)) {
     // The core deals with this once all that was said before is on record, and until then, no silence counts. So a
-    // locked database never ends the run, but an answer that is lost does.
+    // locked database never ends the run, but a reply that is lost does.
     tick();
     wait_until(is_over, FOREVER);
   }
-  if (!wait_until(is_answered, LAST_MOMENT)) {
+  if (!wait_until(is_answered, REPLY_TIMEOUT_AFTER_STOP)) {
     throw Stopped();
   }
   return result_of(request, method);
@@ -187,9 +187,9 @@ std::shared_ptr<const void> RunContext::claim_pump() {
     throw std::logic_error(
         "this run has a pump already: submit these files to it, too. Its hooks can tell them apart by `known`");
   }
-  auto turn = std::make_shared<const int>();
-  pump_claim_ = turn;
-  return turn;
+  auto claim = std::make_shared<const int>();
+  pump_claim_ = claim;
+  return claim;
 }
 
 void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {
@@ -209,14 +209,14 @@ void RunContext::transfer_done(std::string_view key) {
 JsonArray RunContext::transfers() const {
   const std::lock_guard lock(state_mutex_);
   return text::array_of(transfers_, [](const auto& entry) {
-    JsonObject form{{"key", entry.first}, {"downloaded", entry.second.downloaded}};
-    form.set_present({{"total", entry.second.total}});
-    return form;
+    JsonObject json{{"key", entry.first}, {"downloaded", entry.second.downloaded}};
+    json.set_present({{"total", entry.second.total}});
+    return json;
   });
 }
 
 JsonArray RunContext::waiting() const {
-  const auto source = current(waits_);
+  const auto source = current(waiting_source_);
   return source ? (*source)() : JsonArray();
 }
 
@@ -227,20 +227,20 @@ Message RunContext::frame() const {
 
 void RunContext::keep_alive() {
   const RealSeconds now = real_monotonic();
-  RealSeconds last = last_sign_of_life_;
-  if (now - last >= SIGN_OF_LIFE && last_sign_of_life_.compare_exchange_strong(last, now)) {
+  RealSeconds last = last_keep_alive_;
+  if (now - last >= KEEP_ALIVE_INTERVAL && last_keep_alive_.compare_exchange_strong(last, now)) {
     tick();
   }
 }
 
-bool RunContext::wait_for_person(const std::function<bool()>& is_met, ClockSeconds most) {
-  const RealSeconds end = real_monotonic() + in_real_time(most);
+bool RunContext::wait_for_person(const std::function<bool()>& is_met, ClockSeconds timeout) {
+  const RealSeconds end = real_monotonic() + in_real_time(timeout);
   for (;;) {
     const RealSeconds left = end - real_monotonic();
-    if (wait_until(is_met, std::min(left, SIGN_OF_LIFE))) {
+    if (wait_until(is_met, std::min(left, KEEP_ALIVE_INTERVAL))) {
       return true;
     }
-    if (left <= SIGN_OF_LIFE) {
+    if (left <= KEEP_ALIVE_INTERVAL) {
       return false;
     }
     keep_alive();
@@ -248,10 +248,10 @@ bool RunContext::wait_for_person(const std::function<bool()>& is_met, ClockSecon
 }
 
 Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, ClockSeconds ceiling) {
-  const PendingReply asked(*this, QUESTION);
-  const auto withdraw = [&] { relay({{"event", "asked"}, {"ask_id", asked.id}}); };
+  const PendingReply pending(*this, QUESTION_PREFIX);
+  const auto withdraw = [&] { relay({{"event", "asked"}, {"ask_id", pending.id}}); };
   try {
-    Json answer = answer_to(asked, question, patience, ceiling);
+    Json answer = answer_to(pending, question, patience, ceiling);
     withdraw();
     return answer;
   } catch (...) {
@@ -260,25 +260,25 @@ Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, C
   }
 }
 
-Json RunContext::answer_to(const PendingReply& asked, const JsonObject& question, ClockSeconds patience,
+Json RunContext::answer_to(const PendingReply& pending, const JsonObject& question, ClockSeconds patience,
                            ClockSeconds ceiling) {
   const bool has_ended_early = wait_for_person([this] { return viewers_ > 0 || stopping(); }, patience);
   raise_if_stopping();
   if (!has_ended_early) {
     throw NoAnswer("nobody", fmt::format("nothing is watching run {}; nobody to ask", run_id_));
   }
-  JsonObject envelope{{"event", "ask"}, {"ask_id", asked.id}};
+  JsonObject envelope{{"event", "ask"}, {"ask_id", pending.id}};
   envelope.update(question);
   for (ClockSeconds left = ceiling; left > ClockSeconds(0); left = left - ASK_REPEAT) {
     relay(envelope);
     bool is_answered = false;
     const auto is_over = [&] {
-      is_answered = asked.reply.has_value();
+      is_answered = pending.reply.has_value();
       return is_answered || stopping();
     };
     wait_for_person(is_over, std::min(ASK_REPEAT, left));
     if (is_answered) {
-      return asked.reply->result;
+      return pending.reply->result;
     }
     raise_if_stopping();
   }
@@ -287,7 +287,7 @@ Json RunContext::answer_to(const PendingReply& asked, const JsonObject& question
 
 void RunContext::relayed(const Json& payload) {
   if (payload["do"] == "answer") {
-    if (const std::string id = to_text(payload["ask_id"]); id.starts_with(QUESTION)) {
+    if (const std::string id = to_text(payload["ask_id"]); id.starts_with(QUESTION_PREFIX)) {
       deliver(id, {payload});
     }
   } else if (const auto handler = current(on_relay_)) {

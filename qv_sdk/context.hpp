@@ -31,7 +31,7 @@ inline constexpr ClockSeconds ASK_PATIENCE{15.0};  ///< for somebody to be watch
 inline constexpr ClockSeconds ASK_CEILING{300.0};  ///< for their answer
 inline constexpr ClockSeconds ASK_REPEAT{3.0};     ///< between repeats: one may get lost, or a viewer come late
 
-/// The core has refused a request, or hasn't answered in time.
+/// The core has refused a request, or hasn't replied in time.
 class RpcError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -51,7 +51,7 @@ class NoAnswer : public std::runtime_error {
 
 /// How often a long wait tells the core that the run is alive. A person may set the core to end a run after as little
 /// as ten seconds of silence.
-inline constexpr RealSeconds SIGN_OF_LIFE{3.0};
+inline constexpr RealSeconds KEEP_ALIVE_INTERVAL{3.0};
 
 /// A stop was asked for. If this leaves the plug-in's `discover`, the run ends as stopped.
 class Stopped : public std::runtime_error {
@@ -117,7 +117,7 @@ class ProbeContext {
 
   /// Blocks until `is_met` returns true. Returns false if the time runs out first. Code that changes what `is_met`
   /// reads must call `notify` afterwards.
-  bool wait_until(const std::function<bool()>& is_met, RealSeconds most);
+  bool wait_until(const std::function<bool()>& is_met, RealSeconds timeout);
   void notify();
 
   OutboundBuffer& buffer() const {
@@ -149,7 +149,7 @@ class RunContext final : public ProbeContext {
       : ProbeContext(std::move(buffer), rpc_timeout), run_id_(std::move(run_id)) {}
 
   /// Like `call`, for what the SDK itself must know to go on. Waits for as long as another program locks the project's
-  /// records, and throws Stopped if there is no answer half a second after a stop.
+  /// records, and throws Stopped if there is no reply half a second after a stop.
   text::Json call_patiently(std::string_view method, text::JsonObject params);
 
   // Durable messages. These functions block while the core is behind.
@@ -191,7 +191,7 @@ class RunContext final : public ProbeContext {
   text::JsonArray transfers() const;
 
   /// Sets the function that `waiting` asks why nothing moves. An empty one removes it.
-  void watch_waiting(WaitingSource source) { replace(waits_, std::move(source)); }
+  void watch_waiting(WaitingSource source) { replace(waiting_source_, std::move(source)); }
   text::JsonArray waiting() const;
 
   /// Returns the message with the whole progress. Only this function may build one: a second one would some day lack a
@@ -200,7 +200,7 @@ class RunContext final : public ProbeContext {
   void tick() { buffer().set_progress(frame()); }
 
   /// Keeps the core from ending the run as one that hangs. Code that may wait for minutes calls this again and again.
-  /// It sends the progress no more than once every SIGN_OF_LIFE.
+  /// It sends the progress no more than once every KEEP_ALIVE_INTERVAL.
   void keep_alive();
 
   // The people who watch.
@@ -226,22 +226,22 @@ class RunContext final : public ProbeContext {
   };
 
   template <class Hook>
-  void replace(std::shared_ptr<const Hook>& held, Hook hook) {
-    auto other = hook ? std::make_shared<const Hook>(std::move(hook)) : nullptr;
+  void replace(std::shared_ptr<const Hook>& target, Hook hook) {
+    auto replacement = hook ? std::make_shared<const Hook>(std::move(hook)) : nullptr;
     const std::lock_guard lock(state_mutex_);
-    held.swap(other);
+    target.swap(replacement);
   }
 
   template <class Hook>
-  std::shared_ptr<const Hook> current(const std::shared_ptr<const Hook>& held) const {
+  std::shared_ptr<const Hook> current(const std::shared_ptr<const Hook>& hook) const {
     const std::lock_guard lock(state_mutex_);
-    return held;
+    return hook;
   }
 
   /// Like `wait_until`, but keeps the run alive: a person may take longer than the core waits for a silent run.
-  bool wait_for_person(const std::function<bool()>& is_met, ClockSeconds most);
+  bool wait_for_person(const std::function<bool()>& is_met, ClockSeconds timeout);
 
-  text::Json answer_to(const PendingReply& asked, const text::JsonObject& question, ClockSeconds patience,
+  text::Json answer_to(const PendingReply& pending, const text::JsonObject& question, ClockSeconds patience,
                        ClockSeconds ceiling);
 
   const std::string run_id_;
@@ -249,13 +249,13 @@ class RunContext final : public ProbeContext {
   std::atomic<std::optional<bool>> plugin_is_finding_{};
   std::atomic<bool> pump_takes_files_ = false;
   std::atomic<std::int64_t> viewers_ = 0;
-  std::atomic<RealSeconds> last_sign_of_life_ = real_monotonic();
+  std::atomic<RealSeconds> last_keep_alive_ = real_monotonic();
 
   mutable ForkCheckedMutex state_mutex_;
   std::optional<text::JsonObject> failure_;  ///< the outcome that `conclude` is to send
   std::weak_ptr<const void> pump_claim_;     ///< of the pump that is at work
   OrderedMap<Transfer> transfers_;
-  std::shared_ptr<const WaitingSource> waits_;
+  std::shared_ptr<const WaitingSource> waiting_source_;
   std::shared_ptr<const RelayHandler> on_relay_;
 };
 

@@ -72,13 +72,13 @@ std::optional<int> port_in(std::string_view written) {
   return number && *number <= LAST ? std::optional(static_cast<int>(*number)) : std::nullopt;
 }
 
-std::string cleaned(std::string_view host) { return text::lower(text::trim_end(host, ".")); }
+std::string normalised_host(std::string_view host) { return text::lower(text::trim_end(host, ".")); }
 
-bool is_literal(std::string_view host) { return is_ipv4_literal(host) || is_ipv6_literal(host); }
+bool is_ip_address(std::string_view host) { return is_ipv4_literal(host) || is_ipv6_literal(host); }
 
 /// libpsl has the list built in as a finished automaton, so there is nothing to parse or to cache.
 std::optional<std::string> registrable_domain(const std::string& host) {
-  if (is_literal(host) || contains(host, "..") || text::has_nul(host)) {
+  if (is_ip_address(host) || contains(host, "..") || text::has_nul(host)) {
     return std::nullopt;
   }
   const psl_ctx_t* const list = psl_builtin();
@@ -123,25 +123,25 @@ std::string host_as_written(std::string_view address) { return host_in(split_add
 
 std::optional<WebAddress> read_web_address(std::string_view address) {
   const AddressParts parts = split_address(address);
-  const std::string_view place = text::after_last(parts.authority, "@");
-  std::string_view written_port = text::after_last(place, "]");
+  const std::string_view host_and_port = text::after_last(parts.authority, "@");
+  std::string_view written_port = text::after_last(host_and_port, "]");
   text::cut_off(written_port, ":");
 
-  WebAddress web{text::lower(parts.scheme), host_in(parts.authority), port_in(written_port), place, parts.path};
+  WebAddress web{text::lower(parts.scheme), host_in(parts.authority), port_in(written_port), host_and_port, parts.path};
   const bool is_web = web.scheme == "http" || web.scheme == "https";
   return is_web && !web.host.empty() && (web.port || written_port.empty()) ? std::optional(std::move(web))
                                                                            : std::nullopt;
 }
 
-bool is_address(std::string_view host) { return is_literal(cleaned(host)); }
+bool is_address(std::string_view host) { return is_ip_address(normalised_host(host)); }
 
 std::string site_of(std::string_view host) {
-  const std::string name = cleaned(host);
+  const std::string name = normalised_host(host);
   return registrable_domain(name).value_or(name);
 }
 
 std::optional<std::string> brand_of(std::string_view host) {
-  const auto domain = registrable_domain(cleaned(host));
+  const auto domain = registrable_domain(normalised_host(host));
   return domain ? std::optional<std::string>(text::before_first(*domain, ".")) : std::nullopt;
 }
 
@@ -154,7 +154,7 @@ std::vector<std::string> brands_of(const std::vector<std::string>& sources) {
   std::set<std::string> brands;
   for (const std::string& source : sources) {
     if (const auto host = host_of(source)) {
-      brands.insert(brand_of(*host).value_or(cleaned(*host)));
+      brands.insert(brand_of(*host).value_or(normalised_host(*host)));
     }
   }
   return {brands.begin(), brands.end()};

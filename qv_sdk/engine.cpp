@@ -34,8 +34,8 @@ std::vector<fs::path> archives_in(const fs::path& folder) {
 }  // namespace
 
 std::vector<fs::path> engine_paths() {
-  const std::string named = platform::environment_value(ENGINE_PATHS_ENV);
-  auto parts = text::split(named, ENGINE_PATHS_SEPARATOR);
+  const std::string value = platform::environment_value(ENGINE_PATHS_ENV);
+  auto parts = text::split(value, ENGINE_PATHS_SEPARATOR);
   std::erase(parts, "");
   return {parts.begin(), parts.end()};
 }

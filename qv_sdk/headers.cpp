@@ -99,7 +99,7 @@ std::string unescaped(const std::string& name) {
 }
 
 /// Reads stray bytes as Latin-1, which old servers send.
-std::string with_latin_1(std::string_view bytes) {
+std::string decode_latin_1(std::string_view bytes) {
   constexpr char32_t STRAY = 0xdc00;
   std::string text;
   while (!bytes.empty()) {
@@ -126,7 +126,7 @@ std::string offered_name(std::string_view disposition, Decode decode) {
   auto decoded = extended ? decode(extended->bytes, extended->charset) : std::nullopt;
   if (!decoded) {
     const std::string& plain = parameters["filename"];
-    decoded = with_latin_1(extended && plain.empty() ? extended->bytes : unescaped(plain));
+    decoded = decode_latin_1(extended && plain.empty() ? extended->bytes : unescaped(plain));
   }
   const std::string name(trim(*decoded));
   const bool is_for_mail = name.starts_with("=?") && name.ends_with("?=");  // "=?UTF-8?Q?M=C3=A4rz.pdf?="

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-/// What the headers of an answer say of the file's name. For a plug-in's `on_headers`, its last chance to change that.
+/// What the headers of a response say of the file's name. For a plug-in's `on_headers`, its last chance to change that.
 namespace qv_sdk {
 
 struct TypeExtension {

@@ -103,9 +103,9 @@ Tables read_tables(Json value) {
 }
 
 std::optional<std::string_view> Dictionary::find(std::string_view locale, std::string_view key) const {
-  const auto* const spoken = std::ranges::find(LOCALES, locale, &Locale::name);
+  const auto* const language = std::ranges::find(LOCALES, locale, &Locale::name);
   const auto entry = std::ranges::find(entries, key, &Entry::key);
-  return spoken == LOCALES.end() || entry == entries.end() ? std::nullopt : std::optional((*entry).*spoken->words);
+  return language == LOCALES.end() || entry == entries.end() ? std::nullopt : std::optional((*entry).*language->words);
 }
 
 JsonObject Dictionary::to_dict() const {

@@ -28,8 +28,8 @@ std::string name_of(fs::path folder) {
   return folder.filename().string();
 }
 
-std::string required_str(const Json& raw, std::string_view key, const Location& file) {
-  return trimmed(raw[key], file, "{} is required and must be a non-empty string", key);
+std::string required_member(const Json& raw, std::string_view key, const Location& file) {
+  return required_text(raw[key], file, "{} is required and must be a non-empty string", key);
 }
 
 /// Throws for an empty text, rather than read it as absent: there was a key, and it got lost.
@@ -37,11 +37,11 @@ std::optional<std::string> optional_key(const Json& raw, std::string_view key, c
   if (raw[key].is_null()) {
     return std::nullopt;
   }
-  return trimmed(raw[key], file, "{} must be a non-empty string when it is present", key);
+  return required_text(raw[key], file, "{} must be a non-empty string when it is present", key);
 }
 
 std::string plugin_id(const Json& raw, const fs::path& directory, const Location& file) {
-  std::string id = required_str(raw, "id", file);
+  std::string id = required_member(raw, "id", file);
   if (!is_plugin_id(id)) {
     file.refuse("id must be lowercase words joined by '-', got {}", quote(id));
   }
@@ -56,12 +56,12 @@ std::vector<std::string> addresses(const Json& value, const Location& file) {
   if (!value.is_null() && !value.is<JsonArray>()) {
     file.refuse(NO_LIST);
   }
-  if (!is_filled_list(value)) {
+  if (!is_non_empty_list(value)) {
     file.refuse("addresses must list at least one mask ('*' for a general-purpose plugin)");
   }
   std::vector<std::string> masks;
   for (const Json& mask : value.as<JsonArray>()) {
-    masks.push_back(trimmed(mask, file, NO_LIST));
+    masks.push_back(required_text(mask, file, NO_LIST));
   }
   return masks;
 }
@@ -75,44 +75,44 @@ std::int64_t protocol(const Json& value, const Location& file) {
 
 std::string relative_file(const Json& raw, std::string_view key, const Location& file) {
   try {
-    return std::string(ensure_relative(required_str(raw, key, file), key));
+    return std::string(ensure_relative(required_member(raw, key, file), key));
   } catch (const RelativePathError& error) {
     file.refuse("{}", error.what());
   }
 }
 
 HostDeclaration host(const Json& entry, const Location& file) {
-  std::string mask = trimmed(entry["mask"], file, "hosts entry needs a non-empty mask");
-  const Location place = file.at("hosts[{}]", entry["mask"].as<std::string>());
+  std::string mask = required_text(entry["mask"], file, "hosts entry needs a non-empty mask");
+  const Location location = file.at("hosts[{}]", entry["mask"].as<std::string>());
   const Json connections = member_or(entry, "connections", DEFAULT_HOST_CONNECTIONS);
   if (!connections.is<std::int64_t>() || connections.as<std::int64_t>() < 1) {
-    place.refuse(".connections must be an integer >= 1");
+    location.refuse(".connections must be an integer >= 1");
   }
   const auto min_interval = member_or(entry, "min_interval", 0).number();
   if (!min_interval || !std::isfinite(*min_interval) || *min_interval < 0) {
-    place.refuse(".min_interval must be a non-negative number");
+    location.refuse(".min_interval must be a non-negative number");
   }
   return {std::move(mask), connections.as<std::int64_t>(), *min_interval, !entry["connections"].is_null()};
 }
 
 Predicate predicate(const Json& entry, const Location& file) {
-  const auto kind = required_word<PredicateKind>(entry["kind"], file.at("predicate kind must be"));
+  const auto kind = required_enumerator<PredicateKind>(entry["kind"], file.at("predicate kind must be"));
   const std::string_view key = PREDICATE_SUBJECT.at(static_cast<std::size_t>(kind)).second;
-  return {kind, trimmed(entry[key], file, "predicate {} needs a non-empty {}", text::text_of(kind), quote(key)),
-          as_written(entry["label"])};
+  return {kind, required_text(entry[key], file, "predicate {} needs a non-empty {}", text::text_of(kind), quote(key)),
+          text_or_none(entry["label"])};
 }
 
 JournalCategory category(const Json& entry, const Location& file) {
-  return {trimmed(entry["id"], file, "journal category needs a non-empty id"), as_written(entry["label"])};
+  return {required_text(entry["id"], file, "journal category needs a non-empty id"), text_or_none(entry["label"])};
 }
 
 EngineUpdate engine_update(const Json& entry, const Location& file, std::set<std::string>& seen) {
-  const std::string package = as_written(entry["package"]).value_or("");
+  const std::string package = text_or_none(entry["package"]).value_or("");
   if (!packaging::is_package_name(package)) {
     file.refuse("engine_updates entry needs a package name, got {}", repr(entry["package"]));
   }
   const auto channel =
-      required_word<EngineChannel>(entry["channel"], file.at("engine_updates[{}].channel must be", package));
+      required_enumerator<EngineChannel>(entry["channel"], file.at("engine_updates[{}].channel must be", package));
   if (!seen.insert(packaging::canonical_package(package)).second) {
     file.refuse("engine_updates names {} twice", package);
   }
@@ -128,12 +128,12 @@ i18n::Tables tables(Json value, const Location& file) {
 }
 
 /// Moves a member out of the manifest. For the members that make up most of it, to avoid a copy.
-Json taken(Json& raw, std::string_view key) {
+Json take_member(Json& raw, std::string_view key) {
   Json* const member = raw.get_if<JsonObject>()->find(key);
   return member == nullptr ? Json() : std::move(*member);
 }
 
-Json document(const fs::path& path) {
+Json read_document(const fs::path& path) {
   const Location file(path.string());
   try {
     // A default of NaN would reach the list of all plug-ins, which no browser could read then.
@@ -173,7 +173,7 @@ std::optional<std::string_view> Manifest::display_description(std::string_view l
 }
 
 Manifest load_manifest(const fs::path& directory) {
-  return parse_manifest(document(directory / MANIFEST_NAME), directory);
+  return parse_manifest(read_document(directory / MANIFEST_NAME), directory);
 }
 
 // The order decides which of several faults an author is told about.
@@ -184,14 +184,16 @@ Manifest parse_manifest(Json raw, const fs::path& directory) {
     file.refuse("manifest must be an object");
   }
   const auto list = [&](std::string_view key, auto read) { return entries(raw[key], key, file, read); };
-  const auto basket = [&](Basket which) { return parse_sections(taken(raw, text::text_of(which)), where, which); };
+  const auto basket = [&](Basket which) {
+    return parse_sections(take_member(raw, text::text_of(which)), where, which);
+  };
   std::set<std::string> packages;
 
   Manifest manifest;
   manifest.directory = directory;
   manifest.id = plugin_id(raw, directory, file);
   manifest.addresses = addresses(raw["addresses"], file);
-  manifest.version = required_str(raw, "version", file);
+  manifest.version = required_member(raw, "version", file);
   manifest.protocol = protocol(raw["protocol"], file);
   manifest.entry = relative_file(raw, "entry", file);
   manifest.name = optional_key(raw, "name", file);
@@ -204,10 +206,10 @@ Manifest parse_manifest(Json raw, const fs::path& directory) {
   manifest.per_address_settings = flag(raw["per_address_settings"], "per_address_settings", file);
   manifest.offers_searches = flag(raw["offers_searches"], "offers_searches", file);
   manifest.offers_tools = flag(raw["offers_tools"], "offers_tools", file);
-  manifest.engine_updates = list("engine_updates", [&](const Json& entry, const Location& place) {
-    return engine_update(entry, place, packages);
+  manifest.engine_updates = list("engine_updates", [&](const Json& entry, const Location& location) {
+    return engine_update(entry, location, packages);
   });
-  manifest.i18n = tables(taken(raw, "i18n"), file);
+  manifest.i18n = tables(take_member(raw, "i18n"), file);
   return manifest;
 }
 

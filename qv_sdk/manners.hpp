@@ -49,9 +49,9 @@ std::optional<double> parse_retry_after(std::optional<std::string_view> value,
 using HeaderLookup = std::function<std::optional<std::string>(std::string_view name)>;
 
 /// Returns the pause that a server asked for when it refused a request: by Retry-After, or otherwise by a rate-limit
-/// header. Ignores a number that isn't finite. Don't call it for a successful answer, in which those headers describe a
-/// budget. If the server names an instant, its own Date says how long that is from now, since this machine's clock may
-/// be wrong. `now` is only called if it has none.
+/// header. Ignores a number that isn't finite. Don't call it for a successful response, in which those headers describe
+/// a budget. If the server names an instant, its own Date says how long that is from now, since this machine's clock
+/// may be wrong. `now` is only called if it has none.
 std::optional<double> server_pause(const HeaderLookup& headers, const std::function<double()>& now = wall_clock);
 
 }  // namespace qv_sdk

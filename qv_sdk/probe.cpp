@@ -3,8 +3,8 @@
 namespace qv_sdk {
 
 text::JsonObject Probe::to_dict() const {
-  text::JsonObject form{{"url", url}, {"verdict", to_text(verdict)}};
-  form.set_present({{"suggested_name", suggested_name},
+  text::JsonObject json{{"url", url}, {"verdict", to_text(verdict)}};
+  json.set_present({{"suggested_name", suggested_name},
                     {"item_count", item_count},
                     {"content_type", content_type},
                     {"size", size},
@@ -14,7 +14,7 @@ text::JsonObject Probe::to_dict() const {
                     {"available_values", available_values},
                     {"weight", weight},
                     {"catalog", catalog}});
-  return form;
+  return json;
 }
 
 }  // namespace qv_sdk

@@ -16,15 +16,15 @@ namespace {
 constexpr text::JsonForm BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
 constexpr text::JsonForm MEMBER{.blanks = BODY.blanks, .deepest = BODY.deepest - 1};
 
-/// The elements of a GrowingFrame's list are nested two levels deep. The texts below are what BODY writes around them.
+/// The elements of a FrameBuilder's list are nested two levels deep. The texts below are what BODY writes around them.
 constexpr text::JsonForm ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest - 2};
 constexpr std::string_view BETWEEN_ELEMENTS = ", ";
 constexpr std::string_view CLOSING = "]}";
 
 /// A FrameBuffer frees its memory once the messages that it has returned take up more than this.
-constexpr std::size_t MAX_KEPT = 1 << 20;
+constexpr std::size_t MAX_CONSUMED_SIZE = 1 << 20;
 
-void require_room(std::size_t length) {
+void check_frame_size(std::size_t length) {
   if (length > MAX_MESSAGE_SIZE) {
     throw ProtocolError(fmt::format("message too large to send: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
   }
@@ -32,13 +32,13 @@ void require_room(std::size_t length) {
 
 std::string frame_of(std::string body) {
   const std::size_t length = body.size();
-  require_room(length);
+  check_frame_size(length);
   body.insert(0, HEADER, '\0');
   boost::endian::store_little_u32(reinterpret_cast<unsigned char*>(body.data()), static_cast<std::uint32_t>(length));
   return body;
 }
 
-auto blaming_the_value(const auto& encode) {
+auto rethrow_as_invalid_argument(const auto& encode) {
   try {
     return encode();
   } catch (const std::runtime_error& error) {
@@ -104,33 +104,33 @@ Message decode_body(std::string_view body) {
 std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
 
 std::string encode_handed(Message message) {
-  return blaming_the_value([&] { return encode_frame(std::move(message)); });
+  return rethrow_as_invalid_argument([&] { return encode_frame(std::move(message)); });
 }
 
 std::size_t size_of_member(const text::Json& value) {
-  return blaming_the_value([&] { return text::write_json(value, MEMBER).size(); });
+  return rethrow_as_invalid_argument([&] { return text::write_json(value, MEMBER).size(); });
 }
 
-GrowingFrame::GrowingFrame(Message message) : opening_(opening_of(std::move(message))) {}
+FrameBuilder::FrameBuilder(Message message) : opening_(opening_of(std::move(message))) {}
 
-std::string GrowingFrame::encode_element(const text::Json& element) const {
-  return blaming_the_value([&] {
+std::string FrameBuilder::encode_element(const text::Json& element) const {
+  return rethrow_as_invalid_argument([&] {
     std::string written = text::write_json(element, ELEMENT);
-    require_room(opening_.size() + written.size() + CLOSING.size());
+    check_frame_size(opening_.size() + written.size() + CLOSING.size());
     return written;
   });
 }
 
-bool GrowingFrame::has_room_for(std::string_view element) const {
+bool FrameBuilder::has_room_for(std::string_view element) const {
   return count_ == 0 || body_.size() + BETWEEN_ELEMENTS.size() + element.size() + CLOSING.size() <= MAX_MESSAGE_SIZE;
 }
 
-void GrowingFrame::add(std::string_view element) {
+void FrameBuilder::add(std::string_view element) {
   body_.append(count_ == 0 ? "" : BETWEEN_ELEMENTS).append(element);
   ++count_;
 }
 
-std::string GrowingFrame::finish() {
+std::string FrameBuilder::finish() {
   count_ = 0;
   std::string body = std::exchange(body_, {});
   body += CLOSING;
@@ -140,7 +140,7 @@ std::string GrowingFrame::finish() {
 }
 
 void FrameBuffer::add(std::string_view bytes) {
-  drop_taken();
+  drop_consumed();
   bytes_ += bytes;
 }
 
@@ -157,14 +157,14 @@ std::string_view FrameBuffer::next_body() {
     throw ProtocolError(fmt::format("message too large: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
   }
   const std::string_view body = read_exact(unread().substr(HEADER), length);
-  taken_ += HEADER + length;
+  consumed_ += HEADER + length;
   return body;
 }
 
 Message FrameBuffer::read_message() {
   Message message = decode_body(next_body());
-  if (taken_ > MAX_KEPT) {
-    drop_taken();
+  if (consumed_ > MAX_CONSUMED_SIZE) {
+    drop_consumed();
     bytes_.shrink_to_fit();
   }
   return message;
@@ -172,7 +172,7 @@ Message FrameBuffer::read_message() {
 
 std::string FrameBuffer::take_body() {
   std::string body(next_body());
-  drop_taken();
+  drop_consumed();
   bytes_.shrink_to_fit();
   return body;
 }

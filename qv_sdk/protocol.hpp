@@ -65,10 +65,10 @@ std::string encode_handed(Message message);
 std::size_t size_of_member(const text::Json& value);
 
 /// Builds a frame that ends in a list, one element at a time. The thread that brings an element encodes it, once.
-class GrowingFrame {
+class FrameBuilder {
  public:
   /// The last member of `message` must be an empty list.
-  explicit GrowingFrame(Message message);
+  explicit FrameBuilder(Message message);
 
   /// Returns the element in the form that `add` takes. Throws std::invalid_argument if it can't be encoded, or is too
   /// large for any frame. Thread-safe, unlike the rest of this class.
@@ -112,11 +112,11 @@ class FrameBuffer {
 
  private:
   std::string_view next_body();
-  std::string_view unread() const { return std::string_view(bytes_).substr(taken_); }
-  void drop_taken() { bytes_.erase(0, std::exchange(taken_, 0)); }
+  std::string_view unread() const { return std::string_view(bytes_).substr(consumed_); }
+  void drop_consumed() { bytes_.erase(0, std::exchange(consumed_, 0)); }
 
   std::string bytes_;
-  std::size_t taken_ = 0;
+  std::size_t consumed_ = 0;
 };
 
 /// An environment variable that the core sets is missing, so the core didn't start this process. `what()` is its name.

@@ -21,17 +21,17 @@ using text::Json;
 using text::JsonObject;
 using text::quote;
 
-JsonObject compact(RecordKind kind, std::initializer_list<JsonObject::Field> fields) {
-  JsonObject form{{"kind", kind}};
-  form.set_present(fields);
-  return form;
+JsonObject record_of(RecordKind kind, std::initializer_list<JsonObject::Field> fields) {
+  JsonObject record{{"kind", kind}};
+  record.set_present(fields);
+  return record;
 }
 
-/// Returns why `form` can't be sent in a batch of records, or `std::nullopt` if it can.
-std::optional<std::string> obstacle_to(const Json& form) {
-  static const GrowingFrame& batch = *new GrowingFrame(messages::state({}));  // never destroyed: threads outlast `main`
+/// Returns why `record` can't be sent in a batch of records, or `std::nullopt` if it can.
+std::optional<std::string> encoding_error(const Json& record) {
+  static const FrameBuilder& batch = *new FrameBuilder(messages::state({}));  // never destroyed: threads outlast `main`
   try {
-    batch.encode_element(form);
+    batch.encode_element(record);
     return std::nullopt;
   } catch (const std::invalid_argument& error) {
     return error.what();
@@ -39,27 +39,27 @@ std::optional<std::string> obstacle_to(const Json& form) {
 }
 
 /// Throws RecordError if a record can't be sent, and names the member at fault. `name` is the record's own, if any.
-void check_form(const Json& form, std::string_view name = "") {
-  const auto obstacle = obstacle_to(form);
-  if (!obstacle) {
+void check_encodable(const Json& record, std::string_view name = "") {
+  const auto error = encoding_error(record);
+  if (!error) {
     return;
   }
-  const std::string subject = text::to_text(form["kind"]) + (name.empty() ? "" : ' ' + quote(name));
-  for (const text::JsonMember& member : form.as<JsonObject>()) {
-    if (obstacle_to(JsonObject{{member.name, member.value}})) {
-      throw RecordError(fmt::format("{}: {} can't be sent: {}", subject, member.name, *obstacle));
+  const std::string subject = text::to_text(record["kind"]) + (name.empty() ? "" : ' ' + quote(name));
+  for (const text::JsonMember& member : record.as<JsonObject>()) {
+    if (encoding_error(JsonObject{{member.name, member.value}})) {
+      throw RecordError(fmt::format("{}: {} can't be sent: {}", subject, member.name, *error));
     }
   }
-  throw RecordError(fmt::format("{} can't be sent: {}", subject, *obstacle));
+  throw RecordError(fmt::format("{} can't be sent: {}", subject, *error));
 }
 
 template <text::Enumeration E>
-E look_up(const Json& result, RecordKind of) {
+E look_up(const Json& result, RecordKind kind) {
   const auto* const name = result.get_if<std::string>();
   if (const auto member = name != nullptr ? text::member_of<E>(*name) : std::nullopt) {
     return *member;
   }
-  throw RecordError(fmt::format("unknown {} result {}; expected one of {}", text::text_of(of), repr(result),
+  throw RecordError(fmt::format("unknown {} result {}; expected one of {}", text::text_of(kind), repr(result),
                                 repr(text::array_of(text::TEXTS<E>))));
 }
 
@@ -75,7 +75,7 @@ void check_path(const std::optional<std::string>& path, std::string_view key, st
   }
 }
 
-std::string canonical(const Json& date, std::string_view key) {
+std::string canonical_date(const Json& date, std::string_view key) {
   try {
     return utc(date);
   } catch (const RecordError& refusal) {
@@ -87,9 +87,9 @@ std::string canonical(const Json& date, std::string_view key) {
   throw RecordError(fmt::format("published_at {} {}", repr(value), why));
 }
 
-std::optional<text::Instant> since_epoch(double seconds) {
-  constexpr double BEYOND_ANY_DATE = 1e12;  // and still far from what 64 bits of microseconds hold
-  if (std::isnan(seconds) || std::abs(seconds) > BEYOND_ANY_DATE) {
+std::optional<text::Instant> instant_since_epoch(double seconds) {
+  constexpr double MAX_SECONDS = 1e12;  // and still far from what 64 bits of microseconds hold
+  if (std::isnan(seconds) || std::abs(seconds) > MAX_SECONDS) {
     return std::nullopt;
   }
   double whole = 0;
@@ -98,7 +98,7 @@ std::optional<text::Instant> since_epoch(double seconds) {
   return DateTime{second + chrono::round<chrono::microseconds>(fraction), std::nullopt}.in_utc();
 }
 
-std::optional<text::Instant> parsed(const Json& value, bool assume_utc) {
+std::optional<text::Instant> parse_date(const Json& value, bool assume_utc) {
   const std::string_view written = value.is<std::string>() ? text::trim(value.as<std::string>()) : "";
   const bool is_a_day = written.size() == 8 && text::is_digits(written);
   const std::optional<DateTime> date = text::read_iso_date(written);
@@ -125,28 +125,28 @@ void Item::check() {
   check_path(path, key, "path");
   check_path(relative_path, key, "relative_path");
   if (!published_at.is_null()) {
-    published_at = canonical(published_at, key);
+    published_at = canonical_date(published_at, key);
   }
-  check_form(to_record(), key);
+  check_encodable(to_record(), key);
 }
 
 JsonObject Item::to_record() const {
-  return compact(RecordKind::ITEM, {{"key", key},
-                                    {"url", url},
-                                    {"path", path},
-                                    {"relative_path", relative_path},
-                                    {"transport", transport},
-                                    {"name_hint", name_hint},
-                                    {"size_hint", size_hint},
-                                    {"mime_hint", mime_hint},
-                                    {"parent", parent},
-                                    {"position", position},
-                                    {"source_ref", source_ref},
-                                    {"source_page", source_page},
-                                    {"description", description},
-                                    {"published_at", published_at},
-                                    {"meta", meta},
-                                    {"outside", outside ? Json(true) : Json()}});
+  return record_of(RecordKind::ITEM, {{"key", key},
+                                      {"url", url},
+                                      {"path", path},
+                                      {"relative_path", relative_path},
+                                      {"transport", transport},
+                                      {"name_hint", name_hint},
+                                      {"size_hint", size_hint},
+                                      {"mime_hint", mime_hint},
+                                      {"parent", parent},
+                                      {"position", position},
+                                      {"source_ref", source_ref},
+                                      {"source_page", source_page},
+                                      {"description", description},
+                                      {"published_at", published_at},
+                                      {"meta", meta},
+                                      {"outside", outside ? Json(true) : Json()}});
 }
 
 void Group::check() const {
@@ -156,14 +156,14 @@ void Group::check() const {
   if (parent == id) {
     throw RecordError(fmt::format("group {} cannot be its own parent", quote(id)));
   }
-  check_form(to_record(), id);
+  check_encodable(to_record(), id);
 }
 
 JsonObject Group::to_record() const {
-  return compact(RecordKind::GROUP, {{"id", id}, {"name", name}, {"parent", parent}});
+  return record_of(RecordKind::GROUP, {{"id", id}, {"name", name}, {"parent", parent}});
 }
 
-JsonObject Checkpoint::to_record() const { return compact(RecordKind::CHECKPOINT, {{"resumable", resumable}}); }
+JsonObject Checkpoint::to_record() const { return record_of(RecordKind::CHECKPOINT, {{"resumable", resumable}}); }
 
 void Resolution::check() const {
   if (text::is_blank(key)) {
@@ -172,23 +172,23 @@ void Resolution::check() const {
   if (look_up<ItemResult>(result, RecordKind::RESOLUTION) == ItemResult::FAILED && !is_true(reason_key)) {
     throw RecordError(fmt::format("resolution for {} is a failure and must name why (reason_key)", quote(key)));
   }
-  check_form(to_record(), key);
+  check_encodable(to_record(), key);
 }
 
 JsonObject Resolution::to_record() const {
-  return compact(RecordKind::RESOLUTION,
-                 {{"key", key}, {"result", result}, {"reason_key", reason_key}, {"params", params}});
+  return record_of(RecordKind::RESOLUTION,
+                   {{"key", key}, {"result", result}, {"reason_key", reason_key}, {"params", params}});
 }
 
 void Outcome::check() const {
   if (look_up<Result>(result, RecordKind::OUTCOME) == Result::FAILED && !is_true(error_key)) {
     throw RecordError("a failed outcome must name what went wrong (error_key)");
   }
-  check_form(to_record());
+  check_encodable(to_record());
 }
 
 JsonObject Outcome::to_record() const {
-  return compact(RecordKind::OUTCOME, {{"result", result}, {"error_key", error_key}, {"params", params}});
+  return record_of(RecordKind::OUTCOME, {{"result", result}, {"error_key", error_key}, {"params", params}});
 }
 
 std::string utc(const Json& value, bool assume_utc) {
@@ -196,7 +196,7 @@ std::string utc(const Json& value, bool assume_utc) {
     throw RecordError("published_at needs a date, not a boolean");
   }
   const std::optional<double> seconds = value.number();
-  const std::optional<text::Instant> instant = seconds ? since_epoch(*seconds) : parsed(value, assume_utc);
+  const std::optional<text::Instant> instant = seconds ? instant_since_epoch(*seconds) : parse_date(value, assume_utc);
   if (!instant) {
     refuse_date(value, "names no instant in the years 1 to 9999");
   }

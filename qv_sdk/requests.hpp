@@ -6,7 +6,7 @@
 
 namespace qv_sdk {
 
-/// How long a worker waits for the core's answer by default.
+/// How long a worker waits for the core's reply by default.
 inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
 
 }  // namespace qv_sdk

@@ -5,14 +5,14 @@ namespace qv_sdk {
 text::JsonObject Phrase::to_dict() const { return {{"pattern", pattern}, {"space", space}}; }
 
 text::JsonObject SearchOffer::to_dict() const {
-  text::JsonObject form{{"id", id}, {"home", home}, {"label", label}};
+  text::JsonObject json{{"id", id}, {"home", home}, {"label", label}};
   if (phrase) {
-    form.set("phrase", phrase->to_dict());
+    json.set("phrase", phrase->to_dict());
   }
   if (is_true(catalog_entry)) {
-    form.set("catalog_entry", catalog_entry);
+    json.set("catalog_entry", catalog_entry);
   }
-  return form;
+  return json;
 }
 
 text::JsonObject Searches::to_dict() const {

@@ -29,38 +29,38 @@ struct Identifier {
 };
 
 /// A version, as it is compared: member by member, in this order.
-struct Order {
+struct SortKey {
   std::vector<text::Natural> core;
   bool is_release = true;
   std::vector<Identifier> prerelease;
 
-  auto operator<=>(const Order&) const = default;
+  auto operator<=>(const SortKey&) const = default;
 };
 
-Order order(std::string_view version) {
+SortKey sort_key(std::string_view version) {
   version = text::trim(version);
   version.remove_prefix(std::min(version.find_first_not_of("vV"), version.size()));
   version = version.substr(0, version.find('+'));
   const std::size_t dash = version.find('-');
 
-  Order result;
+  SortKey key;
   for (const std::string_view piece : text::split(version.substr(0, dash), ".")) {
-    result.core.push_back(number(text::trim(piece)));
+    key.core.push_back(number(text::trim(piece)));
   }
-  while (result.core.size() < CORE_PARTS) {
-    result.core.emplace_back();
+  while (key.core.size() < CORE_PARTS) {
+    key.core.emplace_back();
   }
   if (dash != std::string_view::npos && dash + 1 < version.size()) {
-    result.is_release = false;
+    key.is_release = false;
     for (const std::string_view piece : text::split(version.substr(dash + 1), ".")) {
-      result.prerelease.emplace_back(piece);
+      key.prerelease.emplace_back(piece);
     }
   }
-  return result;
+  return key;
 }
 
 }  // namespace
 
-bool is_newer(std::string_view candidate, std::string_view current) { return order(candidate) > order(current); }
+bool is_newer(std::string_view candidate, std::string_view current) { return sort_key(candidate) > sort_key(current); }
 
 }  // namespace qv_sdk

@@ -34,19 +34,19 @@ bool is_header_value(std::string_view value) {
 }
 
 std::string checked_header_name(std::string_view name) {
-  std::string sent = text::lower(text::trim(name));
-  if (sent.empty()) {
+  std::string normalised = text::lower(text::trim(name));
+  if (normalised.empty()) {
     throw RecordError("header name must be a non-empty string, got " + text::quote(name));
   }
-  if (std::ranges::binary_search(RESERVED_HEADERS, sent)) {
+  if (std::ranges::binary_search(RESERVED_HEADERS, normalised)) {
     throw RecordError(fmt::format("header {} is set by the handler and cannot be supplied by a plugin (reserved: {})",
                                   text::quote(name), fmt::join(RESERVED_HEADERS, ", ")));
   }
-  if (!is_header_name(sent)) {
+  if (!is_header_name(normalised)) {
     throw RecordError(
         fmt::format("header {}: name must be made of letters, digits and {}", text::quote(name), TOKEN_SIGNS));
   }
-  return sent;
+  return normalised;
 }
 
 void check_header_value(std::string_view shown, std::string_view value) {

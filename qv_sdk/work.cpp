@@ -40,18 +40,18 @@ std::optional<double> seconds_in(const Json& value) {
   return seconds;
 }
 
-JsonObject form_of(const Completed& outcome) {
+JsonObject json_of(const Completed& outcome) {
   return {{OUTCOME_TAG, "completed"},        {"key", outcome.key},
           {"path", outcome.path.string()},   {"size", outcome.size},
           {"resumed", outcome.resumed},      {"resume", outcome.resume},
           {"recognised", outcome.recognised}};
 }
 
-JsonObject form_of(const Filtered& outcome) {
+JsonObject json_of(const Filtered& outcome) {
   return {{OUTCOME_TAG, "filtered"}, {"key", outcome.key}, {"reason", outcome.reason}};
 }
 
-JsonObject form_of(const Redirected& outcome) {
+JsonObject json_of(const Redirected& outcome) {
   return {
       {OUTCOME_TAG, "redirected"}, {"key", outcome.key}, {"url", outcome.url}, {"drop_cookies", outcome.drop_cookies}};
 }
@@ -89,7 +89,7 @@ WorkOrder WorkOrder::from_wire(const JsonObject& payload) {
 }
 
 JsonObject outcome_to_wire(const AttemptOutcome& outcome) {
-  return std::visit([](const auto& held) { return form_of(held); }, outcome);
+  return std::visit([](const auto& alternative) { return json_of(alternative); }, outcome);
 }
 
 AttemptOutcome outcome_from_wire(const JsonObject& payload) {

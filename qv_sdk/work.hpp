@@ -81,7 +81,8 @@ class TransferError : public std::runtime_error {
   text::JsonObject params_;
 };
 
-/// The headers of an answer, by their names in lower case. Of two names that differ only in case, the later one counts.
+/// The headers of a response, by their names in lower case. Of two names that differ only in case, the later one
+/// counts.
 using Headers = std::map<std::string, std::string, std::less<>>;
 Headers normalised(const text::JsonObject& headers);
 

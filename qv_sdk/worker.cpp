@@ -23,23 +23,23 @@ std::shared_ptr<WorkerConnection> WorkerConnection::from_env() {
 }
 
 void WorkerConnection::send_frame(std::string_view frame) {
-  const std::lock_guard lock(writing_);
+  const std::lock_guard lock(write_mutex_);
   require_open(writer_);
   for (std::string_view left = frame; !left.empty();) {
-    const std::size_t taken = platform::write_some(writer_, left);
-    if (taken == 0) {
+    const std::size_t written = platform::write_some(writer_, left);
+    if (written == 0) {
       throw ProtocolError(fmt::format("stream accepted no bytes, {} left of {}", left.size(), frame.size()));
     }
-    left.remove_prefix(taken);
+    left.remove_prefix(written);
   }
 }
 
 Message WorkerConnection::receive() {
-  const std::lock_guard lock(reading_);
+  const std::lock_guard lock(read_mutex_);
   require_open(reader_);
   while (!received_.is_ready()) {
-    std::array<char, platform::PIPE_CAPACITY> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
-    const auto bytes = platform::read_some(reader_, room);
+    std::array<char, platform::PIPE_CAPACITY> buffer;  // NOLINT(cppcoreguidelines-pro-type-member-init)
+    const auto bytes = platform::read_some(reader_, buffer);
     if (!bytes) {
       throw std::system_error(std::make_error_code(std::errc::operation_would_block), "the pipe doesn't wait");
     }
@@ -53,10 +53,10 @@ Message WorkerConnection::receive() {
 
 void WorkerConnection::close() {
   {
-    const std::lock_guard lock(writing_);
+    const std::lock_guard lock(write_mutex_);
     writer_ = {};  // first: the core answers this by closing its own end, which frees a thread that is receiving
   }
-  const std::lock_guard lock(reading_);
+  const std::lock_guard lock(read_mutex_);
   reader_ = {};
 }
 

@@ -31,11 +31,11 @@ class WorkerConnection {
   void close();
 
  private:
-  std::mutex reading_;
+  std::mutex read_mutex_;
   platform::Descriptor reader_;
   FrameBuffer received_;
 
-  std::mutex writing_;
+  std::mutex write_mutex_;
   platform::Descriptor writer_;
 };
 

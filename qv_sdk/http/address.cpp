@@ -30,7 +30,7 @@ class Address {
   }
 
   /// libcurl would convert the host's name by the locale, and fail without one.
-  void ask_by_ascii_name() {
+  void use_ascii_host() {
     if (const std::string name = host(); name != text::lower(part(CURLUPART_HOST))) {
       check(curl().url_set(parsed_.get(), CURLUPART_HOST, name.c_str(), 0));
     }
@@ -80,9 +80,10 @@ bool may_take_logins(const Address& from, const Address& to) {
   const std::string scheme = from.part(CURLUPART_SCHEME);
   const std::string next_scheme = to.part(CURLUPART_SCHEME);
   const auto port_of = [](const Address& address) { return address.part(CURLUPART_PORT, CURLU_DEFAULT_PORT); };
-  const bool turns_safe = port_of(from) == "80" && scheme == "http" && port_of(to) == "443" && next_scheme == "https";
+  const bool upgrades_to_https =
+      port_of(from) == "80" && scheme == "http" && port_of(to) == "443" && next_scheme == "https";
   return from.host() == to.host() &&
-         (turns_safe || (port_of(from) == port_of(to) && (scheme == "http" || next_scheme == "https")));
+         (upgrades_to_https || (port_of(from) == port_of(to) && (scheme == "http" || next_scheme == "https")));
 }
 
 }  // namespace
@@ -93,7 +94,7 @@ ParsedAddress checked_address(std::string_view text) {
   if (const std::string scheme = address.part(CURLUPART_SCHEME); scheme != "http" && scheme != "https") {
     throw RequestError(ErrorKind::ADDRESS, "no web site is asked by " + scheme);
   }
-  address.ask_by_ascii_name();
+  address.use_ascii_host();
   return std::move(address).release();
 }
 

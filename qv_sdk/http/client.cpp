@@ -13,102 +13,102 @@
 namespace qv_sdk::http {
 namespace {
 
-/// The longest wait for the rest of an answer that is no longer read.
-constexpr std::chrono::seconds PATIENCE(5);
+/// The longest wait for the rest of a response that is no longer read.
+constexpr std::chrono::seconds DRAIN_TIMEOUT(5);
 
 /// The share of a request's read time-out after which a silent connection is given up. If it were given up no sooner
 /// than its requests, the next attempts would be made on it, too.
-constexpr double PATIENCE_WITH_CONNECTIONS = 0.9;
+constexpr double CONNECTION_TIMEOUT_SHARE = 0.9;
 
 /// The most transfers that are kept for further requests. Each takes some 10 KB.
 constexpr std::size_t MAX_SPARE_TRANSFERS = 64;
 
-awaitable<void> take_rest(std::shared_ptr<Exchange> exchange) {
+awaitable<void> drain(std::shared_ptr<Exchange> exchange) {
   const auto read_all = [&]() -> awaitable<void> {
     while (!(co_await exchange->read()).empty()) {
     }
   };
-  co_await loop::with_limit(read_all(), PATIENCE);
+  co_await loop::with_limit(read_all(), DRAIN_TIMEOUT);
 }
 
 }  // namespace
 
-/// Owned by the client and by its answers, which may outlive the client.
-class Client::Transfers : public std::enable_shared_from_this<Transfers> {
+/// Owned by the client and by its responses, which may outlive the client.
+class Client::ExchangePool : public std::enable_shared_from_this<ExchangePool> {
  public:
-  explicit Transfers(const loop::Executor& executor);
+  explicit ExchangePool(const loop::Executor& executor);
 
   /// Throws RequestError for a request that can't be made. The transfer ends when the last owner lets go of the
   /// exchange.
   std::shared_ptr<Exchange> start(Request request);
 
  private:
-  Exchange::SentHeaders headers_of(const Request& request);
-  std::shared_ptr<Exchange> lend(std::unique_ptr<Exchange> exchange);
-  void take_back(std::unique_ptr<Exchange> exchange);
-  Easy transfer();
+  Exchange::RequestHeaders headers_of(const Request& request);
+  std::shared_ptr<Exchange> share(std::unique_ptr<Exchange> exchange);
+  void recycle(std::unique_ptr<Exchange> exchange);
+  EasyHandle acquire_transfer();
 
   loop::Executor executor_;
-  std::unique_ptr<CURLSH, FreeWith<&Curl::share_cleanup>> shared_{curl().share_init()};
+  std::unique_ptr<CURLSH, FreeWith<&Curl::share_cleanup>> curl_share_{curl().share_init()};
   std::shared_ptr<Multi> multi_;
-  std::vector<Easy> spare_;
+  std::vector<EasyHandle> spare_transfers_;
 
   // Of the last GET. Most files of a run are requested alike.
   std::vector<Header> last_headers_;
-  Exchange::SentHeaders last_sent_;
+  Exchange::RequestHeaders last_sent_;
 };
 
-Client::Transfers::Transfers(const loop::Executor& executor)
+Client::ExchangePool::ExchangePool(const loop::Executor& executor)
     : executor_(executor), multi_(std::make_shared<Multi>(executor, [](CURL* transfer, CURLcode result) {
         Exchange::of(transfer).end(result);
       })) {
-  curl().share_setopt(shared_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
+  curl().share_setopt(curl_share_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
 }
 
-std::shared_ptr<Exchange> Client::Transfers::start(Request request) {
-  const RealSeconds patience = PATIENCE_WITH_CONNECTIONS * request.read_timeout;
-  Exchange::SentHeaders headers = headers_of(request);
-  auto exchange = std::make_unique<Exchange>(transfer(), std::move(request), std::move(headers));
-  multi_->add(exchange->transfer(), patience);
-  return lend(std::move(exchange));
+std::shared_ptr<Exchange> Client::ExchangePool::start(Request request) {
+  const RealSeconds timeout = CONNECTION_TIMEOUT_SHARE * request.read_timeout;
+  Exchange::RequestHeaders headers = headers_of(request);
+  auto exchange = std::make_unique<Exchange>(acquire_transfer(), std::move(request), std::move(headers));
+  multi_->add(exchange->transfer(), timeout);
+  return share(std::move(exchange));
 }
 
-Exchange::SentHeaders Client::Transfers::headers_of(const Request& request) {
+Exchange::RequestHeaders Client::ExchangePool::headers_of(const Request& request) {
   if (request.body) {
-    return Exchange::listed(request.headers, true);
+    return Exchange::header_list(request.headers, true);
   }
   if (!last_sent_ || last_headers_ != request.headers) {
-    last_sent_ = Exchange::listed(request.headers, false);
+    last_sent_ = Exchange::header_list(request.headers, false);
     last_headers_ = request.headers;
   }
   return last_sent_;
 }
 
-std::shared_ptr<Exchange> Client::Transfers::lend(std::unique_ptr<Exchange> exchange) {
+std::shared_ptr<Exchange> Client::ExchangePool::share(std::unique_ptr<Exchange> exchange) {
   return {exchange.release(),
-          [self = shared_from_this()](Exchange* lent) { self->take_back(std::unique_ptr<Exchange>(lent)); }};
+          [self = shared_from_this()](Exchange* returned) { self->recycle(std::unique_ptr<Exchange>(returned)); }};
 }
 
-void Client::Transfers::take_back(std::unique_ptr<Exchange> exchange) {
-  if (exchange->leave()) {
-    co_spawn(executor_, take_rest(lend(std::move(exchange))), boost::asio::detached);
+void Client::ExchangePool::recycle(std::unique_ptr<Exchange> exchange) {
+  if (exchange->stop_reading()) {
+    co_spawn(executor_, drain(share(std::move(exchange))), boost::asio::detached);
     return;
   }
   if (!exchange->is_over()) {
     exchange->abandon();
     multi_->remove(exchange->transfer());
   }
-  if (spare_.size() < MAX_SPARE_TRANSFERS) {
-    spare_.push_back(exchange->take_transfer());
+  if (spare_transfers_.size() < MAX_SPARE_TRANSFERS) {
+    spare_transfers_.push_back(exchange->take_transfer());
   }
 }
 
-Easy Client::Transfers::transfer() {
-  if (spare_.empty()) {
-    return Exchange::new_transfer(shared_.get());
+EasyHandle Client::ExchangePool::acquire_transfer() {
+  if (spare_transfers_.empty()) {
+    return Exchange::new_transfer(curl_share_.get());
   }
-  Easy spare = std::move(spare_.back());
-  spare_.pop_back();
+  EasyHandle spare = std::move(spare_transfers_.back());
+  spare_transfers_.pop_back();
   return spare;
 }
 
@@ -124,12 +124,12 @@ bool is_redirect(int status) {
 Client::~Client() = default;
 
 awaitable<Response> Client::open(Request request) {
-  if (!transfers_) {
-    transfers_ = std::make_shared<Transfers>(executor_);
+  if (!exchanges_) {
+    exchanges_ = std::make_shared<ExchangePool>(executor_);
   }
   const bool decodes = request.decodes;
-  std::shared_ptr<Exchange> exchange = transfers_->start(std::move(request));
-  co_await exchange->begin();
+  std::shared_ptr<Exchange> exchange = exchanges_->start(std::move(request));
+  co_await exchange->wait_for_headers();
   co_return Response(std::move(exchange), decodes);
 }
 
@@ -169,9 +169,9 @@ awaitable<std::string> Response::read_decoded() {
 }
 
 awaitable<void> Response::skip_rest() {
-  if (exchange_->leave()) {
+  if (exchange_->stop_reading()) {
     try {
-      co_await take_rest(exchange_);
+      co_await drain(exchange_);
     } catch (const RequestError&) {  // then the connection is closed  NOLINT(bugprone-empty-catch)
     }
   }

@@ -15,16 +15,16 @@
 /// The one HTTP client, for the core and for transfers. It speaks http and https, checks every certificate, takes
 /// proxies from the environment, and follows no redirect: each hop is its caller's decision.
 ///
-///   Answer answer = co_await client.open({.url = address});
-///   if (answer.status() == 200) {
-///     for (std::string some; !(some = co_await answer.read()).empty();) file.write(some);
+///   Response response = co_await client.open({.url = address});
+///   if (response.status() == 200) {
+///     for (std::string some; !(some = co_await response.read()).empty();) file.write(some);
 ///   }
 namespace qv_sdk::http {
 
 enum class ErrorKind {
   ADDRESS,      ///< not a valid http or https address
   REQUEST,      ///< it can't be made, so it wasn't sent
-  CONNECTION,   ///< none could be made, or it broke before the answer
+  CONNECTION,   ///< none could be made, or it broke before the response
   CERTIFICATE,  ///< the other side can't prove who it is
   TIMEOUT,
   CUT_SHORT,  ///< the body has ended too early
@@ -59,7 +59,7 @@ struct Request {
   std::vector<Header> headers{};
 
   /// The body of a POST, which is sent only once. `headers` must have its Content-Type. If a server hangs up in the
-  /// middle of a large body, its answer may be lost. Without a body, the request is a GET.
+  /// middle of a large body, its response may be lost. Without a body, the request is a GET.
   std::optional<std::string> body{};
 
   RealSeconds connect_timeout{15.0};
@@ -73,14 +73,14 @@ struct Request {
 class Exchange;
 class Gunzip;
 
-/// An answer whose headers are here and whose body is still coming. At most MAX_WAITING bytes are buffered, so a
+/// A response whose headers are here and whose body is still coming. At most MAX_BUFFERED bytes are buffered, so a
 /// reader with a slow disk slows the sender.
 ///
 /// Destroying it gives the connection back to the client. A short rest of the body is read for that; with any other,
 /// the connection is closed.
 class Response {
  public:
-  static constexpr std::size_t MAX_WAITING = 1 << 20;
+  static constexpr std::size_t MAX_BUFFERED = 1 << 20;
 
   Response(Response&&) = default;
   Response& operator=(Response&&) = default;
@@ -126,22 +126,22 @@ class Client {
   Client& operator=(const Client&) = delete;
   ~Client();
 
-  /// Sends a request, and waits for the headers of the final answer. Throws RequestError, as `Response::read` does. A
+  /// Sends a request, and waits for the headers of the final response. Throws RequestError, as `Response::read` does. A
   /// task that is cancelled leaves at once, and its connection is closed.
   awaitable<Response> open(Request request);
 
  private:
-  class Transfers;
+  class ExchangePool;
 
   loop::Executor executor_;
-  std::shared_ptr<Transfers> transfers_;  ///< made for the first request
+  std::shared_ptr<ExchangePool> exchanges_;  ///< made for the first request
 };
 
-/// Returns whether an answer with this status names another address in its Location.
+/// Returns whether a response with this status names another address in its Location.
 bool is_redirect(int status);
 
-/// Returns the address that `link` names in an answer from `base`, since a Location may be relative. It keeps the login
-/// in `base` where `may_take_logins` allows that, unless it has its own. Throws RequestError if `link` isn't an
+/// Returns the address that `link` names in a response from `base`, since a Location may be relative. It keeps the
+/// login in `base` where `may_take_logins` allows that, unless it has its own. Throws RequestError if `link` isn't an
 /// address.
 std::string resolve(std::string_view base, std::string_view link);
 

@@ -9,7 +9,7 @@ namespace qv_sdk::http {
 namespace {
 
 /// Returns `address`, or throws RequestError with the loader's message if it is null.
-void* loaded(void* address) {
+void* require_loaded(void* address) {
   if (address == nullptr) {
     throw RequestError(ErrorKind::REQUEST, dlerror());
   }
@@ -27,9 +27,9 @@ Curl load() {
 
 }  // namespace
 
-Library::Library(const char* file) : handle_(loaded(dlopen(file, RTLD_NOW | RTLD_LOCAL))) {}
+Library::Library(const char* file) : handle_(require_loaded(dlopen(file, RTLD_NOW | RTLD_LOCAL))) {}
 
-void* Library::address_of(const char* name) const { return loaded(dlsym(handle_, name)); }
+void* Library::address_of(const char* name) const { return require_loaded(dlsym(handle_, name)); }
 
 const Curl& curl() {
   static const Curl library = load();

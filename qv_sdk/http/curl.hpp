@@ -11,7 +11,7 @@ namespace qv_sdk::http {
 
 class Library {
  public:
-  /// Throws Failure with the loader's message, as `find` does.
+  /// Throws RequestError with the loader's message, as `find` does.
   explicit Library(const char* file);
 
   /// Returns a function of the library, or of one of its dependencies.
@@ -59,7 +59,7 @@ struct Curl : Library {
   QV_FROM_CURL(url_strerror);
 #undef QV_FROM_CURL
 
-  /// Found by name, since its declaration is marked as deprecated. See `Multi::act_on_all_soon` for what it alone can
+  /// Found by name, since its declaration is marked as deprecated. See `Multi::process_all_soon` for what it alone can
   /// do.
   decltype(::curl_multi_perform)* const multi_socket_all =
       find<decltype(::curl_multi_perform)>("curl_multi_socket_all");
@@ -68,19 +68,19 @@ struct Curl : Library {
   decltype(::SSL_get_shutdown)* const tls_get_shutdown = find<decltype(::SSL_get_shutdown)>("SSL_get_shutdown");
 };
 
-/// Returns libcurl, which is loaded at the first call. Throws Failure if it can't be loaded.
+/// Returns libcurl, which is loaded at the first call. Throws RequestError if it can't be loaded.
 const Curl& curl();
 
 /// A deleter for `std::unique_ptr` that calls a function of curl.
 template <auto free>
 struct FreeWith {
-  void operator()(auto* made) const { (curl().*free)(made); }
+  void operator()(auto* object) const { (curl().*free)(object); }
 };
 
-using Easy = std::unique_ptr<CURL, FreeWith<&Curl::easy_cleanup>>;
+using EasyHandle = std::unique_ptr<CURL, FreeWith<&Curl::easy_cleanup>>;
 using HeaderList = std::unique_ptr<curl_slist, FreeWith<&Curl::slist_free_all>>;
 
-/// Throws Failure unless `result` is a success.
+/// Throws RequestError unless `result` is a success.
 void check(CURLcode result);
 
 template <class Value>

@@ -16,17 +16,17 @@ namespace {
 constexpr std::size_t READ_SIZE = 64 << 10;
 
 /// Reading so much takes less time than a new connection.
-constexpr std::int64_t SMALL_REST = 64 << 10;
+constexpr std::int64_t MAX_DRAINED = 64 << 10;
 
 /// Far more than any server needs. Not every version of curl has a limit of its own.
 constexpr std::size_t MAX_HEADERS = 1 << 20;
 
-/// Without this, a server may compress as it likes, and a range of its answer would be no range of the file.
-const Header AS_STORED{"Accept-Encoding", "identity"};
+/// Without this, a server may compress as it likes, and a range of its response would be no range of the file.
+const Header IDENTITY_ENCODING{"Accept-Encoding", "identity"};
 
 /// Headers that curl would add to a body: the type of a form, and for a large body "Expect", which costs a second if
-/// the server doesn't answer it. A line without a value leaves the header out.
-constexpr const char* NOT_BY_CURL[] = {"Content-Type:", "Expect:"};
+/// the server doesn't respond to it. A line without a value leaves the header out.
+constexpr const char* SUPPRESSED_HEADERS[] = {"Content-Type:", "Expect:"};
 
 void append(HeaderList& list, const char* line) {
   curl_slist* const longer = curl().slist_append(list.get(), line);
@@ -52,7 +52,7 @@ long in_milliseconds(RealSeconds time) {
   return std::max(1L, static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(to_duration(time)).count()));
 }
 
-ErrorKind trouble_of(CURLcode result, bool is_answered) {
+ErrorKind error_kind_of(CURLcode result, bool has_response) {
   switch (result) {
     case CURLE_URL_MALFORMAT:
       return ErrorKind::ADDRESS;
@@ -62,13 +62,13 @@ ErrorKind trouble_of(CURLcode result, bool is_answered) {
     case CURLE_OPERATION_TIMEDOUT:
       return ErrorKind::TIMEOUT;
     default:
-      return is_answered ? ErrorKind::CUT_SHORT : ErrorKind::CONNECTION;
+      return has_response ? ErrorKind::CUT_SHORT : ErrorKind::CONNECTION;
   }
 }
 
 /// Returns whether the transfer has a TLS connection that the other side hasn't closed properly. Curl 7.88 itself takes
 /// a connection that was cut for one that was closed.
-bool lacks_goodbye(CURL* transfer) {
+bool lacks_tls_shutdown(CURL* transfer) {
   const curl_tlssessioninfo* session = nullptr;
   curl().easy_getinfo(transfer, CURLINFO_TLS_SSL_PTR, &session);
   const auto* const tls = static_cast<const SSL*>(session->internals);
@@ -77,8 +77,8 @@ bool lacks_goodbye(CURL* transfer) {
 
 }  // namespace
 
-Easy Exchange::new_transfer(CURLSH* shared) {
-  Easy easy(curl().easy_init());
+EasyHandle Exchange::new_transfer(CURLSH* shared) {
+  EasyHandle easy(curl().easy_init());
   CURL* const transfer = easy.get();
   set(transfer, CURLOPT_SHARE, shared);
   set(transfer, CURLOPT_PROTOCOLS_STR, "http,https");
@@ -86,9 +86,9 @@ Easy Exchange::new_transfer(CURLSH* shared) {
   set(transfer, CURLOPT_NOSIGNAL, 1L);
   set(transfer, CURLOPT_QUICK_EXIT, 1L);  // or cancelling would wait for the system's resolver
   set(transfer, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-  if (const std::string trusted = platform::environment_value("SSL_CERT_FILE"); !trusted.empty()) {
-    set(transfer, CURLOPT_CAINFO, trusted.c_str());
-    set(transfer, CURLOPT_PROXY_CAINFO, trusted.c_str());
+  if (const std::string ca_file = platform::environment_value("SSL_CERT_FILE"); !ca_file.empty()) {
+    set(transfer, CURLOPT_CAINFO, ca_file.c_str());
+    set(transfer, CURLOPT_PROXY_CAINFO, ca_file.c_str());
   }
   // A folder of certificates would be searched for each connection, 20 ms long, and keeps curl from sharing the file's.
   set(transfer, CURLOPT_CAPATH, nullptr);
@@ -102,43 +102,43 @@ Easy Exchange::new_transfer(CURLSH* shared) {
   return easy;
 }
 
-Exchange::SentHeaders Exchange::listed(const std::vector<Header>& headers, bool has_body) {
+Exchange::RequestHeaders Exchange::header_list(const std::vector<Header>& headers, bool has_body) {
   HeaderList list;
   if (has_body) {
-    std::ranges::for_each(NOT_BY_CURL, [&](const char* line) { append(list, line); });
+    std::ranges::for_each(SUPPRESSED_HEADERS, [&](const char* line) { append(list, line); });
   }
-  add(list, AS_STORED);
+  add(list, IDENTITY_ENCODING);
   for (const Header& header : headers) {
     add(list, header);
   }
   return list;
 }
 
-Exchange::Exchange(Easy transfer, Request request, SentHeaders headers)
+Exchange::Exchange(EasyHandle transfer, Request request, RequestHeaders headers)
     : transfer_(std::move(transfer)),
       address_(checked_address(request.url)),
-      sent_headers_(std::move(headers)),
-      sent_body_(std::move(request.body)),
+      request_headers_(std::move(headers)),
+      request_body_(std::move(request.body)),
       read_timeout_(request.read_timeout) {
   CURL* const easy = transfer_.get();
-  set(easy, CURLOPT_ERRORBUFFER, cause_.data());
+  set(easy, CURLOPT_ERRORBUFFER, error_text_.data());
   for (const CURLoption to_this :
        {CURLOPT_PRIVATE, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_PREREQDATA, CURLOPT_XFERINFODATA}) {
     set(easy, to_this, this);
   }
   set(easy, CURLOPT_CURLU, address_.get());
   set(easy, CURLOPT_URL, request.url.c_str());  // only to be shown; otherwise curl would compose it
-  set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
+  set(easy, CURLOPT_HTTPHEADER, request_headers_.get());
   set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
-  if (sent_body_) {
-    set(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(sent_body_->size()));
-    set(easy, CURLOPT_POSTFIELDS, sent_body_->data());
+  if (request_body_) {
+    set(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_body_->size()));
+    set(easy, CURLOPT_POSTFIELDS, request_body_->data());
   } else {
     set(easy, CURLOPT_HTTPGET, 1L);  // the transfer may have been a POST before
   }
   // On a connection that the server has just closed, curl would send the request again, and nobody can tell whether the
   // first was heard. Only a GET may come twice.
-  set(easy, CURLOPT_FRESH_CONNECT, sent_body_ ? 1L : 0L);
+  set(easy, CURLOPT_FRESH_CONNECT, request_body_ ? 1L : 0L);
 }
 
 Exchange& Exchange::of(CURL* transfer) {
@@ -153,10 +153,11 @@ std::optional<std::int64_t> Exchange::length() const {
   return declared < 0 ? std::nullopt : std::optional<std::int64_t>(declared);
 }
 
-awaitable<void> Exchange::begin() {
-  const auto due = [this] { return answer_due_.value_or(loop::after(read_timeout_)); };  // curl limits the connecting
-  while (!co_await changed_.wait([this] { return head_.is_whole() || is_over_; }, due())) {
-    if (due() <= loop::now()) {
+awaitable<void> Exchange::wait_for_headers() {
+  // Until there is a connection, curl limits the time.
+  const auto deadline = [this] { return response_deadline_.value_or(loop::after(read_timeout_)); };
+  while (!co_await changed_.wait([this] { return head_.is_whole() || is_over_; }, deadline())) {
+    if (deadline() <= loop::now()) {
       throw RequestError(ErrorKind::TIMEOUT, fmt::format("no answer within {} s", read_timeout_.count()));
     }
   }
@@ -166,15 +167,15 @@ awaitable<void> Exchange::begin() {
 }
 
 awaitable<std::string> Exchange::read() {
-  is_left_ = true;  // stays so if the wait is cancelled or runs out
+  is_reader_gone_ = true;  // stays so if the wait is cancelled or runs out
   if (!co_await changed_.wait([this] { return !unread_.empty() || is_over_; }, loop::after(read_timeout_))) {
     throw RequestError(ErrorKind::TIMEOUT, fmt::format("nothing has come for {} s", read_timeout_.count()));
   }
-  is_left_ = false;
+  is_reader_gone_ = false;
   if (unread_.empty() && failure_) {
     throw *failure_;
   }
-  last_piece_ = unread_.size();
+  last_read_size_ = unread_.size();
   std::string piece = std::exchange(unread_, {});
   if (is_paused_) {
     resume();  // so that more comes while the reader puts this piece away
@@ -194,8 +195,8 @@ std::optional<RequestError> Exchange::failure_of(CURLcode result) const {
     return RequestError(ErrorKind::CONNECTION, "the headers of the answer don't end");
   }
   if (result != CURLE_OK) {
-    return RequestError(trouble_of(result, head_.is_whole()),
-                        cause_[0] == '\0' ? curl().easy_strerror(result) : cause_.data());
+    return RequestError(error_kind_of(result, head_.is_whole()),
+                        error_text_[0] == '\0' ? curl().easy_strerror(result) : error_text_.data());
   }
   if (!head_.is_whole()) {  // curl accepts headers that break off
     return RequestError(ErrorKind::CONNECTION, "the answer broke off");
@@ -206,10 +207,10 @@ std::optional<RequestError> Exchange::failure_of(CURLcode result) const {
   return std::nullopt;
 }
 
-bool Exchange::leave() {
-  const bool was_left = std::exchange(is_left_, true);
+bool Exchange::stop_reading() {
+  const bool was_reader_gone = std::exchange(is_reader_gone_, true);
   const std::optional<std::int64_t> declared = length();
-  return !was_left && head_.is_whole() && !is_over_ && declared && *declared - received_ <= SMALL_REST;
+  return !was_reader_gone && head_.is_whole() && !is_over_ && declared && *declared - received_ <= MAX_DRAINED;
 }
 
 void Exchange::abandon() {
@@ -244,14 +245,14 @@ std::size_t Exchange::on_body(char* bytes, std::size_t, std::size_t size, void* 
 
 int Exchange::on_connected(void* self, char*, char*, int, int) noexcept {
   auto& exchange = *static_cast<Exchange*>(self);
-  exchange.answer_due_ = loop::after(exchange.read_timeout_);
+  exchange.response_deadline_ = loop::after(exchange.read_timeout_);
   return CURL_PREREQFUNC_OK;
 }
 
 /// Curl makes this call a last time when it has seen the end and still holds the connection.
 int Exchange::on_progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) noexcept {
   auto& exchange = *static_cast<Exchange*>(self);
-  exchange.is_cut_ = exchange.head_.leaves_end_open() && lacks_goodbye(exchange.transfer());
+  exchange.is_cut_ = exchange.head_.ends_with_connection() && lacks_tls_shutdown(exchange.transfer());
   return 0;
 }
 
@@ -259,12 +260,12 @@ std::size_t Exchange::take_body(std::string_view bytes) {
   if (is_abandoned_) {
     return bytes.size();
   }
-  if (unread_.size() + bytes.size() > Response::MAX_WAITING) {
+  if (unread_.size() + bytes.size() > Response::MAX_BUFFERED) {
     is_paused_ = true;
     return CURL_WRITEFUNC_PAUSE;
   }
   if (unread_.empty()) {
-    make_room();
+    reserve_buffer();
     changed_.notify();
   }
   unread_ += bytes;
@@ -274,12 +275,12 @@ std::size_t Exchange::take_body(std::string_view bytes) {
 
 /// Curl reads on for as long as anything comes, and hands it over in small pieces. For a fast transfer, a string that
 /// grows with them would cost more than all the rest.
-void Exchange::make_room() {
-  std::size_t likely = std::clamp(2 * last_piece_, READ_SIZE, Response::MAX_WAITING);
+void Exchange::reserve_buffer() {
+  std::size_t capacity = std::clamp(2 * last_read_size_, READ_SIZE, Response::MAX_BUFFERED);
   if (const std::optional<std::int64_t> declared = length()) {
-    likely = std::min(likely, static_cast<std::size_t>(std::max<std::int64_t>(*declared - received_, 0)));
+    capacity = std::min(capacity, static_cast<std::size_t>(std::max<std::int64_t>(*declared - received_, 0)));
   }
-  unread_.reserve(likely);
+  unread_.reserve(capacity);
 }
 
 }  // namespace qv_sdk::http

@@ -20,31 +20,31 @@ using ParsedAddress = std::unique_ptr<CURLU, FreeWith<&Curl::url_cleanup>>;
 /// is an http or https one. Defined in `address.cpp`, like all that takes addresses apart.
 ParsedAddress checked_address(std::string_view text);
 
-/// One request and its answer: the callbacks of curl write the answer here, and a coroutine reads it. Belongs to the
-/// loop's thread.
+/// One request and its response: the callbacks of curl write the response here, and a coroutine reads it. Belongs to
+/// the loop's thread.
 class Exchange {
  public:
   /// The headers of a request as curl takes them. Many requests of a run may have the same.
-  using SentHeaders = std::shared_ptr<curl_slist>;
-  static SentHeaders listed(const std::vector<Header>& headers, bool has_body);
+  using RequestHeaders = std::shared_ptr<curl_slist>;
+  static RequestHeaders header_list(const std::vector<Header>& headers, bool has_body);
 
-  /// This and `listed` throw RequestError for a request that can't be made.
-  Exchange(Easy transfer, Request request, SentHeaders headers);
+  /// This and `header_list` throw RequestError for a request that can't be made.
+  Exchange(EasyHandle transfer, Request request, RequestHeaders headers);
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange() = default;
 
   /// Returns a new transfer of curl, set up for any exchange. All of them share what `shared` holds.
-  static Easy new_transfer(CURLSH* shared);
+  static EasyHandle new_transfer(CURLSH* shared);
 
   /// Returns the exchange that owns the transfer.
   static Exchange& of(CURL* transfer);
 
   CURL* transfer() const { return transfer_.get(); }
-  Easy take_transfer() { return std::move(transfer_); }
+  EasyHandle take_transfer() { return std::move(transfer_); }
 
   /// Waits for the final headers. This and `read` throw RequestError.
-  awaitable<void> begin();
+  awaitable<void> wait_for_headers();
   awaitable<std::string> read();
 
   const ResponseHead& head() const { return head_; }
@@ -57,7 +57,7 @@ class Exchange {
 
   /// Called when the body is no longer wanted. Returns whether to read the rest all the same, which keeps the
   /// connection: if it is short, and the reader wasn't cancelled in the middle of a wait.
-  bool leave();
+  bool stop_reading();
 
   /// Must be called before a transfer is removed from curl that isn't over.
   void abandon();
@@ -69,31 +69,31 @@ class Exchange {
   static int on_progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) noexcept;
 
   std::size_t take_body(std::string_view bytes);
-  void make_room();
+  void reserve_buffer();
   void resume();
   std::optional<RequestError> failure_of(CURLcode result) const;
 
-  Easy transfer_;
+  EasyHandle transfer_;
   ParsedAddress address_;  ///< curl reads it from here
-  SentHeaders sent_headers_;
-  std::optional<std::string> sent_body_;       ///< curl reads it from here
-  std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
+  RequestHeaders request_headers_;
+  std::optional<std::string> request_body_;         ///< curl reads it from here
+  std::array<char, CURL_ERROR_SIZE> error_text_{};  ///< in curl's words
   RealSeconds read_timeout_;
-  std::optional<loop::Deadline> answer_due_;  ///< unset until there is a connection
+  std::optional<loop::Deadline> response_deadline_;  ///< unset until there is a connection
   loop::Condition changed_;
 
   ResponseHead head_;
-  std::size_t headers_size_ = 0;  ///< of all lines, also of interim answers
+  std::size_t headers_size_ = 0;  ///< of all lines, also of interim responses
   std::int64_t received_ = 0;
   std::string unread_;
-  std::size_t last_piece_ = 0;  ///< the size of what `read` has returned last
+  std::size_t last_read_size_ = 0;  ///< the size of what `read` has returned last
   std::optional<RequestError> failure_;
 
   /// Only the end of the connection marks the end of the body, and its TLS isn't closed as of the last progress call.
   /// Once the transfer is over, this means that the connection was cut.
   bool is_cut_ = false;
   bool is_paused_ = false;
-  bool is_left_ = false;
+  bool is_reader_gone_ = false;
   bool is_abandoned_ = false;
   bool is_over_ = false;
 };

@@ -12,30 +12,30 @@ inline constexpr int MAX_REDIRECTS = 20;
 
 struct FinalResponse {
   Response response;
-  std::string url;  ///< the address that has answered in the end
+  std::string url;  ///< the address that has sent it, after any redirects
 };
 
 enum class Redirects {
   ANYWHERE,
-  STAY_SECURE,  ///< never from https to http, for an answer that only the certificate vouches for
+  STAY_SECURE,  ///< never from https to http, for a response that only the certificate vouches for
 };
 
-/// Returns the first answer that is no redirect, whatever its status. The body is sent again after a 307 or 308; after
-/// any other redirect, the next request is a GET. Throws Failure as the client does, and with Trouble::ANSWER for too
-/// many redirects or one that isn't allowed.
+/// Returns the first response that is no redirect, whatever its status. The body is sent again after a 307 or 308;
+/// after any other redirect, the next request is a GET. Throws RequestError as the client does, and with
+/// ErrorKind::RESPONSE for too many redirects or one that isn't allowed.
 awaitable<FinalResponse> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
 
-/// Returns the rest of a body. Throws Failure as the answer does, with Trouble::ANSWER for more than `most` bytes, and
-/// with Trouble::TIMEOUT for one that hasn't ended after ten minutes.
-awaitable<std::string> read_all(Response answer, std::size_t most);
+/// Returns the rest of a body. Throws RequestError as the response does, with ErrorKind::RESPONSE for more than
+/// `max_size` bytes, and with ErrorKind::TIMEOUT for one that hasn't ended after ten minutes.
+awaitable<std::string> read_all(Response response, std::size_t max_size);
 
-/// Returns the same answer. Throws Failure with Trouble::ANSWER if its status isn't a success.
-Response require_success(Response answer);
+/// Returns the same response. Throws RequestError with ErrorKind::RESPONSE if its status isn't a success.
+Response require_success(Response response);
 
-/// Returns the answer at the end of any redirects. Throws Failure as `follow` and `require_success` do.
+/// Returns the response at the end of any redirects. Throws RequestError as `follow` and `require_success` do.
 awaitable<Response> get(Client& client, Request request);
 
-/// Returns the whole body of such an answer. Throws Failure as `get` and `read_all` do.
-awaitable<std::string> fetch(Client& client, Request request, std::size_t most);
+/// Returns the whole body of such a response. Throws RequestError as `get` and `read_all` do.
+awaitable<std::string> fetch(Client& client, Request request, std::size_t max_size);
 
 }  // namespace qv_sdk::http

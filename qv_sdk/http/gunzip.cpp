@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t PIECE_SIZE = 256 << 10;
 
-constexpr int GZIP_ALONE = 16;  // added to the size of the window, it allows no other format
+constexpr int GZIP_ONLY = 16;  // added to the size of the window, it allows no other format
 
 }  // namespace
 
@@ -19,7 +19,7 @@ void Gunzip::End::operator()(z_stream* stream) const {
 }
 
 Gunzip::Gunzip() : stream_(new z_stream{}) {
-  if (inflateInit2(stream_.get(), MAX_WBITS + GZIP_ALONE) != Z_OK) {
+  if (inflateInit2(stream_.get(), MAX_WBITS + GZIP_ONLY) != Z_OK) {
     throw std::bad_alloc();
   }
 }

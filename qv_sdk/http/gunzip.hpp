@@ -16,7 +16,7 @@ class Gunzip {
   /// Adds the bytes that have arrived next. `next` must have returned "" before.
   void add(std::string encoded);
 
-  /// Returns the next decoded piece, or "" until more is added. Throws Failure for what isn't gzip.
+  /// Returns the next decoded piece, or "" until more is added. Throws RequestError for what isn't gzip.
   std::string next();
 
   /// Returns whether all that was added has come to its proper end.

@@ -25,9 +25,9 @@ class Multi : public std::enable_shared_from_this<Multi> {
   Multi& operator=(const Multi&) = delete;
   ~Multi();
 
-  /// A connection that the transfer opens is given up once the other side hasn't confirmed anything for `patience`.
+  /// A connection that the transfer opens is given up once the other side hasn't confirmed anything for `timeout`.
   /// Curl itself would keep a connection that a change of network has cut, and hand it to each further transfer.
-  void add(CURL* transfer, RealSeconds patience);
+  void add(CURL* transfer, RealSeconds timeout);
 
   /// Ends a transfer early, and its connection if nothing else can use that any more.
   void remove(CURL* transfer);
@@ -36,28 +36,28 @@ class Multi : public std::enable_shared_from_this<Multi> {
   class Socket;
 
   /// What curl passes to `on_open` for a transfer.
-  struct Opener {
+  struct SocketContext {
     Multi& multi;
-    RealSeconds patience;
+    RealSeconds timeout;
   };
 
-  static int on_socket(CURL* transfer, curl_socket_t number, int wanted, void* self, void* unused);
-  static int on_open(void* opener, curl_socket_t number, curlsocktype);
+  static int on_socket(CURL* transfer, curl_socket_t number, int events, void* self, void* unused);
+  static int on_open(void* context, curl_socket_t number, curlsocktype);
   static int on_close(void* self, curl_socket_t number);
   static int on_timer(CURLM* multi, long milliseconds, void* self);
 
-  void watch(curl_socket_t number, int wanted);
+  void watch(curl_socket_t number, int events);
   void forget(curl_socket_t number);
   void wake_after(std::chrono::milliseconds time);
-  void act(curl_socket_t number, int events);
-  void act_on_all_soon();
-  void report_ended(CURLMcode action);
+  void process_socket(curl_socket_t number, int events);
+  void process_all_soon();
+  void report_finished(CURLMcode code);
 
   OnEnd on_end_;
   bool is_adding_ = false;  ///< curl is being given a transfer
   boost::asio::steady_timer timer_;
   std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
-  std::map<RealSeconds, Opener> openers_;                         ///< transfers with the same patience share one
+  std::map<RealSeconds, SocketContext> socket_contexts_;          ///< transfers with the same time limit share one
   std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< destroyed first, since it calls back until then
 };
 

@@ -30,7 +30,7 @@ void ResponseHead::parse_line(std::string_view line) {
   }
 }
 
-bool ResponseHead::leaves_end_open() const {
+bool ResponseHead::ends_with_connection() const {
   return is_http_1_ && status_ != NO_CONTENT && status_ != NOT_MODIFIED && !headers_.contains("content-length") &&
          !headers_.contains("transfer-encoding");
 }

@@ -13,13 +13,13 @@ class AsyncDescriptor {
  public:
   AsyncDescriptor(const Executor& executor, platform::Descriptor descriptor);
 
-  explicit operator bool() const { return open_ != nullptr; }
+  explicit operator bool() const { return state_ != nullptr; }
 
   // To be called only while this is open:
   const platform::Descriptor& descriptor() const;
 
-  /// Calls `then` once, on a later turn of the loop, unless this object is closed or destroyed by then. An error of the
-  /// descriptor counts as readiness: the next read or write reports it.
+  /// Calls `then` once, in a later iteration of the loop, unless this object is closed or destroyed by then. An error
+  /// of the descriptor counts as readiness: the next read or write reports it.
   void when_readable(std::function<void()> then);
   void when_writable(std::function<void()> then);
 
@@ -27,12 +27,12 @@ class AsyncDescriptor {
   awaitable<void> until_readable();
   awaitable<void> until_writable();
 
-  void close() { open_.reset(); }
+  void close() { state_.reset(); }
 
  private:
-  struct Open;
+  struct State;
 
-  std::shared_ptr<Open> open_;  ///< the only owner; waits hold weak references
+  std::shared_ptr<State> state_;  ///< the only owner; waits hold weak references
 };
 
 }  // namespace qv_sdk::loop

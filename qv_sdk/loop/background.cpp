@@ -7,7 +7,7 @@ namespace asio = boost::asio;
 
 constexpr Logger LOG("qv_sdk.loop.background");
 
-awaitable<void> cancel_until_gone(auto& work, RealSeconds ceiling) {
+awaitable<void> cancel_until_done(auto& work, RealSeconds ceiling) {
   const Deadline deadline = after(ceiling);
   while (!work.done()) {
     if (now() >= deadline) {
@@ -23,7 +23,7 @@ awaitable<void> cancel_until_gone(auto& work, RealSeconds ceiling) {
 }  // namespace
 
 awaitable<void> stop_background(Task& task, RealSeconds ceiling) {
-  co_await cancel_until_gone(task, ceiling);
+  co_await cancel_until_done(task, ceiling);
   if (task.failure()) {
     std::rethrow_exception(task.failure());
   }
@@ -31,7 +31,7 @@ awaitable<void> stop_background(Task& task, RealSeconds ceiling) {
 
 awaitable<void> stop_background(TaskGroup& tasks, RealSeconds ceiling) {
   tasks.close();
-  return cancel_until_gone(tasks, ceiling);
+  return cancel_until_done(tasks, ceiling);
 }
 
 void PeriodicTask::start(const Executor& executor) {
@@ -41,8 +41,8 @@ void PeriodicTask::start(const Executor& executor) {
 }
 
 void PeriodicTask::wake() {
-  woken_ = true;
-  waking_.notify();
+  is_woken_ = true;
+  wake_condition_.notify();
 }
 
 awaitable<void> PeriodicTask::stop() {
@@ -56,11 +56,11 @@ awaitable<void> PeriodicTask::run() {
   while (true) {
     std::exception_ptr failure;
     try {
-      co_await rest(co_await step_());
+      co_await sleep_until_woken(co_await step_());
     } catch (...) {
       failure = std::current_exception();
     }
-    // The exception doesn't tell whether the task was cancelled: a request in the turn throws the same at its time-out.
+    // The exception doesn't tell whether the task was cancelled: a request in the step throws the same at its time-out.
     if (is_cancelled(co_await asio::this_coro::cancellation_state)) {
       if (failure) {
         std::rethrow_exception(failure);
@@ -69,7 +69,7 @@ awaitable<void> PeriodicTask::run() {
     }
     if (failure) {
       log_failure(failure);
-      co_await rest(SLEEP_AFTER_FAILURE);
+      co_await sleep_until_woken(SLEEP_AFTER_FAILURE);
     }
   }
 }
@@ -82,10 +82,10 @@ void PeriodicTask::log_failure(const std::exception_ptr& failure) const {
   }
 }
 
-awaitable<void> PeriodicTask::rest(ClockSeconds time) {
-  co_await yield();  // or a turn that calls `wake` and never waits would keep the loop to itself
-  co_await waking_.wait([this] { return woken_; }, clock_, time);
-  woken_ = false;
+awaitable<void> PeriodicTask::sleep_until_woken(ClockSeconds time) {
+  co_await yield();  // or a step that calls `wake` and never waits would keep the loop to itself
+  co_await wake_condition_.wait([this] { return is_woken_; }, clock_, time);
+  is_woken_ = false;
 }
 
 }  // namespace qv_sdk::loop

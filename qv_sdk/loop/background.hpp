@@ -37,8 +37,8 @@ class PeriodicTask {
     const char* text;
   };
 
-  PeriodicTask(std::string name, Clock& clock, Step turn, std::optional<FailureMessage> complaint = {})
-      : name_(std::move(name)), clock_(clock), step_(std::move(turn)), failure_message_(complaint) {}
+  PeriodicTask(std::string name, Clock& clock, Step step, std::optional<FailureMessage> failure_message = {})
+      : name_(std::move(name)), clock_(clock), step_(std::move(step)), failure_message_(failure_message) {}
 
   /// Starts the task that makes the calls. Does nothing if that runs already.
   void start(const Executor& executor);
@@ -51,14 +51,14 @@ class PeriodicTask {
  private:
   awaitable<void> run();
   void log_failure(const std::exception_ptr& failure) const;
-  awaitable<void> rest(ClockSeconds time);
+  awaitable<void> sleep_until_woken(ClockSeconds time);
 
   std::string name_;
   Clock& clock_;
   Step step_;
   std::optional<FailureMessage> failure_message_;
-  bool woken_ = false;
-  Condition waking_;
+  bool is_woken_ = false;
+  Condition wake_condition_;
   std::optional<Task> task_;
 };
 

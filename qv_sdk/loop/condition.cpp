@@ -35,10 +35,10 @@ void Condition::notify_one() {
   }
 }
 
-awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, ClockSeconds most) {
-  const ClockSeconds end = clock.monotonic() + most;
-  // `with_limit` returns some turns after the condition was met. Meanwhile, another task may have taken what this one
-  // has waited for.
+awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, ClockSeconds timeout) {
+  const ClockSeconds end = clock.monotonic() + timeout;
+  // `with_limit` returns some iterations of the loop after the condition was met. Meanwhile, another task may have
+  // taken what this one has waited for.
   while (!is_met()) {
     if (!co_await with_limit(wait(std::cref(is_met)), clock, end - clock.monotonic())) {
       co_return is_met();
@@ -47,11 +47,12 @@ awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, Cloc
   co_return true;
 }
 
-awaitable<void> Condition::next_notice(Deadline deadline) {
+awaitable<void> Condition::next_notification(Deadline deadline) {
   checker_.check_thread("a Condition");
   Waiter waiter{{}, asio::steady_timer(co_await asio::this_coro::executor, deadline)};
   waiters_.push_back(waiter);
-  // A notice cancels the timer just as the cancellation of the task does; only the task's state tells which it was.
+  // A notification cancels the timer just as the cancellation of the task does; only the task's state tells which it
+  // was.
   co_await waiter.timer.async_wait(asio::as_tuple(USE_AWAITABLE));
   leave_if_cancelled(co_await asio::this_coro::cancellation_state);
 }

@@ -10,7 +10,7 @@
 #include "qv_sdk/loop/loop_checker.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
-/// What a task can wait for: real time, its next turn, or something that another task changes.
+/// What a task can wait for: real time, the loop's next iteration, or something that another task changes.
 namespace qv_sdk::loop {
 
 using Deadline = std::chrono::steady_clock::time_point;
@@ -35,7 +35,7 @@ class Condition {
   Condition& operator=(const Condition&) = delete;
   ~Condition() { checker_.check_idle(waiters_.empty(), "a Condition"); }
 
-  /// Makes every waiting task look again, on a later turn of the loop.
+  /// Makes every waiting task look again, in a later iteration of the loop.
   void notify();
 
   /// Like `notify`, for the task that has waited longest. For a place that only one can take. If that task doesn't take
@@ -50,20 +50,20 @@ class Condition {
       if (deadline != NEVER && now() >= deadline) {
         co_return false;
       }
-      co_await next_notice(deadline);
+      co_await next_notification(deadline);
     }
     co_return true;
   }
 
   /// Like the above, with a time limit on a clock.
-  awaitable<bool> wait(std::function<bool()> is_met, Clock& clock, ClockSeconds most);
+  awaitable<bool> wait(std::function<bool()> is_met, Clock& clock, ClockSeconds timeout);
 
  private:
   /// Leaves the list when its coroutine ends or is destroyed.
   struct Link : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {};
   struct Waiter;
 
-  awaitable<void> next_notice(Deadline deadline);
+  awaitable<void> next_notification(Deadline deadline);
 
   boost::intrusive::list<Link, boost::intrusive::constant_time_size<false>> waiters_;
   [[no_unique_address]] LoopChecker checker_;

@@ -17,7 +17,7 @@ constexpr Logger LOG("qv_sdk.loop.ending");
 
 class ShieldedWork {
  public:
-  explicit ShieldedWork(const Executor& executor) : unfinished_(executor, NEVER) {}
+  explicit ShieldedWork(const Executor& executor) : completion_timer_(executor, NEVER) {}
   ShieldedWork(const ShieldedWork&) = delete;
   ShieldedWork& operator=(const ShieldedWork&) = delete;
   ~ShieldedWork() {
@@ -29,13 +29,14 @@ class ShieldedWork {
   void finish(std::exception_ptr failure) {
     is_finished_ = true;
     failure_ = std::move(failure);
-    unfinished_.cancel();
+    completion_timer_.cancel();
   }
 
   static awaitable<void> wait(std::shared_ptr<ShieldedWork> shielded) {
     if (!shielded->is_finished_) {
-      const asio::cancellation_slot deaf;
-      co_await shielded->unfinished_.async_wait(asio::bind_cancellation_slot(deaf, asio::as_tuple(USE_AWAITABLE)));
+      const asio::cancellation_slot no_slot;
+      co_await shielded->completion_timer_.async_wait(
+          asio::bind_cancellation_slot(no_slot, asio::as_tuple(USE_AWAITABLE)));
     }
     if (shielded->failure_) {
       std::rethrow_exception(std::exchange(shielded->failure_, nullptr));
@@ -43,17 +44,17 @@ class ShieldedWork {
   }
 
  private:
-  asio::steady_timer unfinished_;
+  asio::steady_timer completion_timer_;
   bool is_finished_ = false;
   std::exception_ptr failure_;
 };
 
-/// Makes an exception that `ending` throws before it returns an awaitable arrive like any other.
-awaitable<void> carry_out(Cleanup ending) { co_await ending(); }
+/// Makes an exception that `cleanup` throws before it returns an awaitable arrive like any other.
+awaitable<void> run_cleanup(Cleanup cleanup) { co_await cleanup(); }
 
 }  // namespace
 
-awaitable<void> finally(awaitable<void> work, Cleanup ending) {
+awaitable<void> finally(awaitable<void> work, Cleanup cleanup) {
   std::exception_ptr failure;
   try {
     co_await std::move(work);
@@ -63,7 +64,7 @@ awaitable<void> finally(awaitable<void> work, Cleanup ending) {
 
   co_await asio::this_coro::throw_if_cancelled(false);  // only for the next wait: a cancelled task stays so
   try {
-    co_await shield(co_await asio::this_coro::executor, carry_out(std::move(ending)));
+    co_await shield(co_await asio::this_coro::executor, run_cleanup(std::move(cleanup)));
   } catch (...) {
     if (failure) {
       LOG.because(std::current_exception()).error("an ending failed, after the work before it had");

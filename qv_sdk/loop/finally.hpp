@@ -22,20 +22,21 @@ namespace qv_sdk::loop {
 
 using Cleanup = std::function<awaitable<void>()>;
 
-/// Awaits `work`, and then `ending`, also if `work` throws or is cancelled. Returns or throws what `work` did.
+/// Awaits `work`, and then `cleanup`, also if `work` throws or is cancelled. Returns or throws what `work` did.
 ///
-/// The ending is never cancelled, and may use the caller's variables. A cancellation that comes meanwhile takes effect
-/// at the task's next wait. Throws what `ending` throws if `work` has succeeded; if both throw, the ending's exception
-/// is logged.
+/// The cleanup is never cancelled, and may use the caller's variables. A cancellation that comes meanwhile takes effect
+/// at the task's next wait. Throws what `cleanup` throws if `work` has succeeded; if both throw, the cleanup's
+/// exception is logged.
 ///
 /// Like any coroutine, this doesn't begin in a task that is cancelled already, and a task may be so after any wait. So
-/// what the ending releases must be acquired inside `work`, as above, or with no `co_await` between that and this call.
-awaitable<void> finally(awaitable<void> work, Cleanup ending);
+/// what the cleanup releases must be acquired inside `work`, as above, or with no `co_await` between that and this
+/// call.
+awaitable<void> finally(awaitable<void> work, Cleanup cleanup);
 
 template <class T>
-awaitable<T> finally(awaitable<T> work, Cleanup ending) {
+awaitable<T> finally(awaitable<T> work, Cleanup cleanup) {
   std::optional<T> value;
-  co_await finally(store_result(value, std::move(work)), std::move(ending));
+  co_await finally(store_result(value, std::move(work)), std::move(cleanup));
   co_return *std::move(value);
 }
 

@@ -16,27 +16,27 @@ class Mutex {
   /// queue, when it is destroyed.
   class Lock {
    public:
-    explicit Lock(Mutex& mutex) : mutex_(mutex), place_(mutex.queue_.insert(mutex.queue_.end(), this)) {}
+    explicit Lock(Mutex& mutex) : mutex_(mutex), position_(mutex.queue_.insert(mutex.queue_.end(), this)) {}
     Lock(const Lock&) = delete;
     Lock& operator=(const Lock&) = delete;
     ~Lock() {
-      mutex_.queue_.erase(place_);
-      mutex_.moved_.notify();
+      mutex_.queue_.erase(position_);
+      mutex_.released_.notify();
     }
 
     /// Returns false if the mutex isn't free by the deadline.
     awaitable<bool> acquire(Deadline deadline = NEVER) const {
-      return mutex_.moved_.wait([this] { return mutex_.queue_.front() == this; }, deadline);
+      return mutex_.released_.wait([this] { return mutex_.queue_.front() == this; }, deadline);
     }
 
    private:
     Mutex& mutex_;
-    std::list<const Lock*>::iterator place_;
+    std::list<const Lock*>::iterator position_;
   };
 
  private:
   std::list<const Lock*> queue_;
-  Condition moved_;
+  Condition released_;
 };
 
 }  // namespace qv_sdk::loop

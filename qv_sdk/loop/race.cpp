@@ -44,11 +44,11 @@ awaitable<void> all(std::vector<awaitable<void>> works) {
 
 awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit) {
   bool has_ended = false;
-  const auto to_its_end = [&]() -> awaitable<void> {
+  const auto run_to_end = [&]() -> awaitable<void> {
     co_await std::move(work);
     has_ended = true;
   };
-  co_await race(to_its_end(), std::move(limit));
+  co_await race(run_to_end(), std::move(limit));
   co_return has_ended;
 }
 

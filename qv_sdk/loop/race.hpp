@@ -9,7 +9,7 @@
 /// Runs several pieces of work at once, of which one may end the others. Those are cancelled and awaited, so they may
 /// use the caller's own variables.
 ///
-///   if (const std::optional<Answer> answer = co_await with_limit(ask(host), clock, PATIENCE)) ...
+///   if (const std::optional<Answer> answer = co_await with_limit(ask(host), clock, TIMEOUT)) ...
 namespace qv_sdk::loop {
 
 /// Runs both until one ends, and cancels the other. Throws what either throws, except for that cancellation.
@@ -31,13 +31,13 @@ awaitable<std::optional<T>> with_limit(awaitable<T> work, awaitable<void> limit)
 awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit);
 
 template <class T>
-auto with_limit(awaitable<T> work, Clock& clock, ClockSeconds most) {
-  return with_limit(std::move(work), clock.sleep(most));
+auto with_limit(awaitable<T> work, Clock& clock, ClockSeconds timeout) {
+  return with_limit(std::move(work), clock.sleep(timeout));
 }
 
 template <class T>
-auto with_limit(awaitable<T> work, RealSeconds most) {
-  return with_limit(std::move(work), sleep(most));
+auto with_limit(awaitable<T> work, RealSeconds timeout) {
+  return with_limit(std::move(work), sleep(timeout));
 }
 
 }  // namespace qv_sdk::loop

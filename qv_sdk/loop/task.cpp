@@ -12,24 +12,25 @@ struct Task::State {
   Condition ended;
   std::function<void()> on_end;
   std::exception_ptr failure;
-  bool begun = false;
-  bool cancelled = false;
-  bool done = false;
-  bool left_behind = false;
+  bool has_begun = false;
+  bool is_cancelled = false;
+  bool is_done = false;
+  bool is_detached = false;
 
-  /// Waits a turn before it begins. Asio would start the work inside Task's constructor, and the exception of a
-  /// coroutine that is cancelled before its first wait would pass its completion handler and end the loop.
+  /// Waits for the loop's next iteration before it begins. Asio would start the work inside Task's constructor, and the
+  /// exception of a coroutine that is cancelled before its first wait would pass its completion handler and end the
+  /// loop.
   awaitable<void> run(awaitable<void> work) {
     co_await yield();
-    begun = true;
-    if (!cancelled) {
+    has_begun = true;
+    if (!is_cancelled) {
       co_await std::move(work);
     }
   }
 
   void end(std::exception_ptr outcome) {
-    done = true;
-    failure = cancelled && is_cancellation(outcome) ? nullptr : std::move(outcome);
+    is_done = true;
+    failure = is_cancelled && is_cancellation(outcome) ? nullptr : std::move(outcome);
     ended.notify();
     if (const auto callback = std::exchange(on_end, nullptr)) {
       callback();
@@ -47,26 +48,26 @@ Task::Task(const Executor& executor, std::string name, awaitable<void> work, std
 }
 
 Task::~Task() {
-  checker_.check_idle(state_->done || state_->left_behind, name_);
+  checker_.check_idle(state_->is_done || state_->is_detached, name_);
   state_->on_end = nullptr;
 }
 
-bool Task::done() const { return state_->done; }
+bool Task::done() const { return state_->is_done; }
 
 std::exception_ptr Task::failure() const { return state_->failure; }
 
 void Task::cancel() {
   checker_.check_thread(name_);
-  state_->cancelled = true;
-  if (state_->begun && !state_->done) {
+  state_->is_cancelled = true;
+  if (state_->has_begun && !state_->is_done) {
     state_->signal.emit(asio::cancellation_type::terminal);
   }
 }
 
-void Task::detach() { state_->left_behind = true; }
+void Task::detach() { state_->is_detached = true; }
 
 awaitable<bool> Task::wait(Deadline deadline) const {
-  return state_->ended.wait([state = state_] { return state->done; }, deadline);
+  return state_->ended.wait([state = state_] { return state->is_done; }, deadline);
 }
 
 }  // namespace qv_sdk::loop

@@ -17,7 +17,7 @@ namespace qv_sdk::loop {
 /// way is `stop_background`.
 class Task {
  public:
-  /// Starts `work` on a later turn of the loop. `on_end` is called when it has ended, and may destroy this object.
+  /// Starts `work` in a later iteration of the loop. `on_end` is called when it has ended, and may destroy this object.
   Task(const Executor& executor, std::string name, awaitable<void> work, std::function<void()> on_end = {});
   Task(const Task&) = delete;
   Task& operator=(const Task&) = delete;

@@ -15,12 +15,12 @@ bool TaskGroup::start(awaitable<void> work) {
     LOG.debug("{} is closed, and has refused a task", name_);
     return false;
   }
-  const auto place = tasks_.emplace(tasks_.end());
-  place->emplace(executor_, name_, std::move(work), [this, place] {
-    if (const std::exception_ptr failure = (*place)->failure()) {
+  const auto entry = tasks_.emplace(tasks_.end());
+  entry->emplace(executor_, name_, std::move(work), [this, entry] {
+    if (const std::exception_ptr failure = (*entry)->failure()) {
       LOG.because(failure).error("a task of {} failed", name_);
     }
-    tasks_.erase(place);
+    tasks_.erase(entry);
     if (done()) {
       emptied_.notify();
     }

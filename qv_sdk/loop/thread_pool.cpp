@@ -15,7 +15,7 @@ namespace {
 
 constexpr Logger LOG("qv_sdk.loop.pool");
 
-constexpr std::chrono::seconds LAST_MOMENT(1);
+constexpr std::chrono::seconds CLOSE_TIMEOUT(1);
 
 }  // namespace
 
@@ -28,7 +28,7 @@ struct ThreadPool::Job {
 /// The threads and their queue. Owned by the pool and by each thread, so it may outlive the loop.
 class ThreadPool::Threads : public std::enable_shared_from_this<Threads> {
  public:
-  Threads(boost::asio::io_context& loop, std::size_t most_threads) : loop_(&loop), most_threads_(most_threads) {}
+  Threads(boost::asio::io_context& loop, std::size_t max_threads) : loop_(&loop), max_threads_(max_threads) {}
 
   /// Queues a job. It never runs if its owner releases it before its turn.
   void add(std::weak_ptr<Job> job) {
@@ -37,10 +37,10 @@ class ThreadPool::Threads : public std::enable_shared_from_this<Threads> {
       if (loop_ == nullptr) {
         throw std::logic_error("the pool is closed");
       }
-      if (busy_ + waiting_.size() >= threads_.size() && threads_.size() < most_threads_) {
+      if (busy_ + queue_.size() >= threads_.size() && threads_.size() < max_threads_) {
         threads_.emplace_back(&Threads::work, shared_from_this());
       }
-      waiting_.push_back(std::move(job));
+      queue_.push_back(std::move(job));
     }
     has_work_.notify_one();  // a thread that is woken with the lock held waits for it at once
   }
@@ -51,14 +51,14 @@ class ThreadPool::Threads : public std::enable_shared_from_this<Threads> {
       return;
     }
     has_work_.notify_all();
-    is_idle_.wait_for(lock, LAST_MOMENT, [this] { return busy_ == 0; });
-    const std::size_t stuck = busy_;
+    is_idle_.wait_for(lock, CLOSE_TIMEOUT, [this] { return busy_ == 0; });
+    const std::size_t busy = busy_;
     lock.unlock();
-    if (stuck > 0) {
-      LOG.warning("{} of the pool's threads did not finish; left behind", stuck);
+    if (busy > 0) {
+      LOG.warning("{} of the pool's threads did not finish; left behind", busy);
     }
     for (std::thread& thread : threads_) {
-      stuck > 0 ? thread.detach() : thread.join();
+      busy > 0 ? thread.detach() : thread.join();
     }
   }
 
@@ -67,12 +67,12 @@ class ThreadPool::Threads : public std::enable_shared_from_this<Threads> {
     platform::name_this_thread("qv-pool");
     std::unique_lock lock(mutex_);
     while (true) {
-      has_work_.wait(lock, [this] { return loop_ == nullptr || !waiting_.empty(); });
+      has_work_.wait(lock, [this] { return loop_ == nullptr || !queue_.empty(); });
       if (loop_ == nullptr) {
         return;
       }
-      std::shared_ptr<Job> job = waiting_.front().lock();
-      waiting_.pop_front();
+      std::shared_ptr<Job> job = queue_.front().lock();
+      queue_.pop_front();
       if (!job) {
         continue;
       }
@@ -94,16 +94,16 @@ class ThreadPool::Threads : public std::enable_shared_from_this<Threads> {
 
   std::mutex mutex_;
   boost::asio::io_context* loop_;  ///< null once closed
-  const std::size_t most_threads_;
-  std::deque<std::weak_ptr<Job>> waiting_;
+  const std::size_t max_threads_;
+  std::deque<std::weak_ptr<Job>> queue_;
   std::vector<std::thread> threads_;
   std::size_t busy_ = 0;
   std::condition_variable has_work_;
   std::condition_variable is_idle_;
 };
 
-ThreadPool::ThreadPool(boost::asio::io_context& loop, std::size_t most_threads)
-    : threads_(std::make_shared<Threads>(loop, most_threads)) {}
+ThreadPool::ThreadPool(boost::asio::io_context& loop, std::size_t max_threads)
+    : threads_(std::make_shared<Threads>(loop, max_threads)) {}
 
 ThreadPool::~ThreadPool() {
   checker_.check_idle(users_.use_count() == 1, "the pool");
@@ -112,7 +112,7 @@ ThreadPool::~ThreadPool() {
 
 void ThreadPool::close() { threads_->close(); }
 
-awaitable<void> ThreadPool::finish(std::packaged_task<void()> task) {
+awaitable<void> ThreadPool::run_task(std::packaged_task<void()> task) {
   checker_.check_thread("the pool");
   const std::shared_ptr<const int> user = users_;
   const auto job = std::make_shared<Job>();

@@ -15,7 +15,7 @@ class ThreadPool {
  public:
   static constexpr std::size_t MAX_THREADS = 64;
 
-  explicit ThreadPool(boost::asio::io_context& loop, std::size_t most_threads = MAX_THREADS);
+  explicit ThreadPool(boost::asio::io_context& loop, std::size_t max_threads = MAX_THREADS);
   ThreadPool(const ThreadPool&) = delete;
   ThreadPool& operator=(const ThreadPool&) = delete;
   ~ThreadPool();
@@ -31,7 +31,7 @@ class ThreadPool {
       return own();
     });
     auto result = task.get_future();
-    co_await finish(std::packaged_task<void()>(std::move(task)));
+    co_await run_task(std::packaged_task<void()>(std::move(task)));
     co_return result.get();
   }
 
@@ -43,7 +43,7 @@ class ThreadPool {
   struct Job;
   class Threads;
 
-  awaitable<void> finish(std::packaged_task<void()> task);
+  awaitable<void> run_task(std::packaged_task<void()> task);
 
   std::shared_ptr<Threads> threads_;
 

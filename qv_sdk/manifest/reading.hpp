@@ -23,74 +23,74 @@ using text::JsonObject;
 /// blank.
 class Location {
  public:
-  explicit Location(Where where) : words_(std::string(where) + ": ") {}
+  explicit Location(Where where) : prefix_(std::string(where) + ": ") {}
 
   template <class... Values>
   Location at(fmt::format_string<const Values&...> format, const Values&... values) const {
     Location inner = *this;
-    inner.words_ += fmt::format(format, values...);
+    inner.prefix_ += fmt::format(format, values...);
     return inner;
   }
 
   template <class... Values>
   [[noreturn]] void refuse(fmt::format_string<const Values&...> format, const Values&... values) const {
-    throw ManifestError(at(format, values...).words_);
+    throw ManifestError(at(format, values...).prefix_);
   }
 
  private:
-  std::string words_;
+  std::string prefix_;
 };
 
 /// Returns a text unchanged, or `std::nullopt` for any other value.
-inline std::optional<std::string> as_written(const Json& value) {
+inline std::optional<std::string> text_or_none(const Json& value) {
   return value.is<std::string>() ? std::optional(value.as<std::string>()) : std::nullopt;
 }
 
-/// Returns a text without the white space at its ends. Refuses a blank text, and any other value, with `complaint`.
+/// Returns a text without the white space at its ends. Refuses a blank text, and any other value, with `message`.
 template <class... Values>
-std::string trimmed(const Json& value, const Location& place, fmt::format_string<const Values&...> complaint,
-                    const Values&... values) {
-  const std::string_view kept = value.is<std::string>() ? text::trim(value.as<std::string>()) : "";
-  if (kept.empty()) {
-    place.refuse(complaint, values...);
+std::string required_text(const Json& value, const Location& location, fmt::format_string<const Values&...> message,
+                          const Values&... values) {
+  const std::string_view text = value.is<std::string>() ? text::trim(value.as<std::string>()) : "";
+  if (text.empty()) {
+    location.refuse(message, values...);
   }
-  return std::string(kept);
+  return std::string(text);
 }
 
 /// Refuses texts and numbers too: "false" would read as true.
-inline bool boolean(const Json& value, std::string_view name, const Location& place) {
+inline bool boolean(const Json& value, std::string_view name, const Location& location) {
   if (!value.is<bool>()) {
-    place.refuse("{} must be true or false", name);
+    location.refuse("{} must be true or false", name);
   }
   return value.as<bool>();
 }
 
 /// Like `boolean`, but returns false for null.
-inline bool flag(const Json& value, std::string_view name, const Location& place) {
-  return !value.is_null() && boolean(value, name, place);
+inline bool flag(const Json& value, std::string_view name, const Location& location) {
+  return !value.is_null() && boolean(value, name, location);
 }
 
-/// Returns the member, or `absent` if it is missing. For the few members where null doesn't count as missing.
-inline Json member_or(const Json& entry, std::string_view name, const Json& absent) {
+/// Returns the member, or `default_value` if it is missing. For the few members where null doesn't count as missing.
+inline Json member_or(const Json& entry, std::string_view name, const Json& default_value) {
   const Json* const member = entry.as<JsonObject>().find(name);
-  return member == nullptr ? absent : *member;
+  return member == nullptr ? default_value : *member;
 }
 
-inline bool is_filled_list(const Json& value) { return value.is<JsonArray>() && is_true(value); }
+inline bool is_non_empty_list(const Json& value) { return value.is<JsonArray>() && is_true(value); }
 
 template <text::Enumeration E>
-std::optional<E> word(const Json& value) {
+std::optional<E> enumerator(const Json& value) {
   return value.is<std::string>() ? text::member_of<E>(value.as<std::string>()) : std::nullopt;
 }
 
 /// Returns the member of the enumeration that has this text. Refuses any other value.
 template <text::Enumeration E>
-E required_word(const Json& value, const Location& place) {
-  const auto member = word<E>(value);
+E required_enumerator(const Json& value, const Location& location) {
+  const auto member = enumerator<E>(value);
   if (!member) {
     auto allowed = text::TEXTS<E>;
     std::ranges::sort(allowed);
-    place.refuse(" one of {}, got {}", repr(text::array_of(allowed)), repr(value));
+    location.refuse(" one of {}, got {}", repr(text::array_of(allowed)), repr(value));
   }
   return *member;
 }

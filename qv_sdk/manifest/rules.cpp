@@ -15,18 +15,18 @@ using text::quote;
 /// Returns the members of an enumeration with these texts. Refuses unknown ones, and names all of them, so that an
 /// author can fix them at once.
 template <text::Enumeration E>
-std::vector<E> words(const JsonArray& list, const Location& place) {
+std::vector<E> enumerators(const JsonArray& list, const Location& location) {
   std::vector<E> known;
   std::vector<std::string> unknown;
   for (const Json& entry : list) {
-    if (const auto member = word<E>(entry)) {
+    if (const auto member = enumerator<E>(entry)) {
       known.push_back(*member);
     } else {
       unknown.push_back(to_text(entry));
     }
   }
   if (!unknown.empty()) {
-    place.refuse(" {}", fmt::to_string(fmt::join(unknown, ", ")));
+    location.refuse(" {}", fmt::to_string(fmt::join(unknown, ", ")));
   }
   return known;
 }
@@ -38,38 +38,38 @@ std::vector<RulePart> parts(const Json& raw, const std::string& subject, const L
   if (!raw.is<JsonArray>()) {
     field.refuse(": parts of {} must be a list", quote(subject));
   }
-  std::vector<RulePart> read;
+  std::vector<RulePart> result;
   for (const Json& entry : raw.as<JsonArray>()) {
-    read.push_back({.id = trimmed(entry["id"], field, ": a part of {} with no id", quote(subject)),
-                    .label = as_written(entry["label"]),
-                    .named = is_true(entry["named"])});
+    result.push_back({.id = required_text(entry["id"], field, ": a part of {} with no id", quote(subject)),
+                      .label = text_or_none(entry["label"]),
+                      .named = is_true(entry["named"])});
   }
-  return read;
+  return result;
 }
 
 RuleSubject subject(const Json& entry, const Location& field, std::set<std::string>& seen) {
   if (!entry.is<JsonObject>()) {
     field.refuse(": each subject must be an object");
   }
-  const std::string id = trimmed(entry["id"], field, ": a subject with no id");
-  const Location place = field.at(": subject {}", quote(id));
+  const std::string id = required_text(entry["id"], field, ": a subject with no id");
+  const Location location = field.at(": subject {}", quote(id));
   if (!seen.insert(id).second) {
-    place.refuse(" declared twice");
+    location.refuse(" declared twice");
   }
   const Json kind = member_or(entry, "value", RuleValue::TEXT);
-  const auto value = word<RuleValue>(kind);
+  const auto value = enumerator<RuleValue>(kind);
   if (!value) {
-    place.refuse(" has unknown value kind {}", repr(kind));
+    location.refuse(" has unknown value kind {}", repr(kind));
   }
-  if (!is_filled_list(entry["ops"])) {
-    place.refuse(" offers no operators");
+  if (!is_non_empty_list(entry["ops"])) {
+    location.refuse(" offers no operators");
   }
-  auto ops = words<RuleOp>(entry["ops"].as<JsonArray>(), place.at(" names operators nothing can draw:"));
-  if (value == RuleValue::CHOICE && !is_filled_list(entry["options"])) {
-    place.refuse(" picks from a list and offers none");
+  auto ops = enumerators<RuleOp>(entry["ops"].as<JsonArray>(), location.at(" names operators nothing can draw:"));
+  if (value == RuleValue::CHOICE && !is_non_empty_list(entry["options"])) {
+    location.refuse(" picks from a list and offers none");
   }
   return {.id = id,
-          .label = as_written(entry["label"]),
+          .label = text_or_none(entry["label"]),
           .value = *value,
           .parts = parts(entry["parts"], id, field),
           .ops = std::move(ops),
@@ -82,25 +82,25 @@ std::vector<RuleSubject> subjects(const Json& raw, const Location& field) {
   if (raw.is_null()) {
     return {};
   }
-  if (!is_filled_list(raw)) {
+  if (!is_non_empty_list(raw)) {
     field.refuse(": subjects must be a non-empty list");
   }
-  std::vector<RuleSubject> read;
+  std::vector<RuleSubject> result;
   std::set<std::string> seen;
   for (const Json& entry : raw.as<JsonArray>()) {
-    read.push_back(subject(entry, field, seen));
+    result.push_back(subject(entry, field, seen));
   }
-  return read;
+  return result;
 }
 
 std::vector<RuleMode> modes(const Json& raw, const Location& field) {
   if (raw.is_null()) {
     return {RuleMode::ALL_BUT_LISTED, RuleMode::ONLY_LISTED};
   }
-  if (!is_filled_list(raw)) {
+  if (!is_non_empty_list(raw)) {
     field.refuse(": modes must be a non-empty list");
   }
-  return words<RuleMode>(raw.as<JsonArray>(), field.at(": unknown modes"));
+  return enumerators<RuleMode>(raw.as<JsonArray>(), field.at(": unknown modes"));
 }
 
 }  // namespace qv_sdk::reading

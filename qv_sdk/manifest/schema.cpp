@@ -25,7 +25,7 @@ bool has_member(const Json& value, std::string_view name) {
 
 /// Refuses a missing label: a form would show a person the key under which the value is stored.
 std::string label(const Json& entry, const Location& owner) {
-  return trimmed(entry["label"], owner, " needs a non-empty label");
+  return required_text(entry["label"], owner, " needs a non-empty label");
 }
 
 /// Returns the bound, or `std::nullopt` if it isn't a finite number: no browser could read another.
@@ -35,28 +35,28 @@ std::optional<double> optional_number(const Json& value) {
 }
 
 SettingType setting_type(const Json& value, const Location& field) {
-  const auto type = word<SettingType>(value);
+  const auto type = enumerator<SettingType>(value);
   if (!type) {
     field.refuse(" has unknown type {}", repr(value));
   }
   return *type;
 }
 
-JsonArray options(const Json& value, const SettingField& read, const Location& field, const Location& file) {
-  JsonArray listed = value.is<JsonArray>() ? value.as<JsonArray>() : JsonArray();
-  if (picks_from_options(read.type)) {
-    if (listed.empty()) {
-      field.refuse(" of type {} needs options", text_of(read.type));
+JsonArray options(const Json& value, const SettingField& setting, const Location& field, const Location& file) {
+  JsonArray options_list = value.is<JsonArray>() ? value.as<JsonArray>() : JsonArray();
+  if (picks_from_options(setting.type)) {
+    if (options_list.empty()) {
+      field.refuse(" of type {} needs options", text_of(setting.type));
     }
-    if (!std::ranges::all_of(listed, [](const Json& option) { return has_member(option, "value"); })) {
-      file.refuse("options of {} must be objects with a 'value'", quote(read.id));
+    if (!std::ranges::all_of(options_list, [](const Json& option) { return has_member(option, "value"); })) {
+      file.refuse("options of {} must be objects with a 'value'", quote(setting.id));
     }
   }
-  return listed;
+  return options_list;
 }
 
 std::optional<std::string> link(const Json& value, const Location& field) {
-  auto address = as_written(value);
+  auto address = text_or_none(value);
   if (!value.is_null() && !(address && (address->starts_with("http://") || address->starts_with("https://")))) {
     field.refuse(" has a link that is not an http address");
   }
@@ -67,7 +67,7 @@ std::optional<std::string> measures(const Json& value, SettingType type, const L
   if (value.is_null()) {
     return std::nullopt;
   }
-  auto metric = as_written(value);
+  auto metric = text_or_none(value);
   if (!metric || !unit_of(*metric)) {
     std::set<std::string_view> names;
     std::ranges::transform(METRICS, std::inserter(names, names.end()), &Metric::name);
@@ -97,14 +97,15 @@ std::optional<VisibleWhen> visible_when(const Json& value, std::string_view id, 
   if (!has_member(value, "field") || !has_member(value, "equals")) {
     field.refuse(R"(: visible_when must be {{"field": <id>, "equals": <value>}})");
   }
-  std::string named = trimmed(value["field"], field, ": visible_when.field must be an id");
-  if (named == id) {
+  std::string field_id = required_text(value["field"], field, ": visible_when.field must be an id");
+  if (field_id == id) {
     field.refuse(": visible_when points at itself");
   }
-  return VisibleWhen{std::move(named), value["equals"]};
+  return VisibleWhen{std::move(field_id), value["equals"]};
 }
 
-std::optional<WizardTick> wizard_tick(const Json& raw, const SettingField& read, Basket basket, const Location& field) {
+std::optional<WizardTick> wizard_tick(const Json& raw, const SettingField& setting, Basket basket,
+                                      const Location& field) {
   if (raw.is_null()) {
     return std::nullopt;
   }
@@ -120,10 +121,10 @@ std::optional<WizardTick> wizard_tick(const Json& raw, const SettingField& read,
   }
   const Json& means = raw["means"];
   const auto is_meant = [&](const Json& option) { return equal_by_value(option["value"], means); };
-  if (picks_from_options(read.type) && std::ranges::none_of(read.options, is_meant)) {
+  if (picks_from_options(setting.type) && std::ranges::none_of(setting.options, is_meant)) {
     tick.refuse(" means {}, which is not one of its options", repr(means));
   }
-  return WizardTick{label(raw, tick), as_written(raw["help"]), means};
+  return WizardTick{label(raw, tick), text_or_none(raw["help"]), means};
 }
 
 /// Parses one basket. No two of its sections may have the same id, and no two of its fields.
@@ -132,14 +133,14 @@ class BasketReader {
   BasketReader(Where where, Basket basket) : file_(where), basket_(basket) {}
 
   std::vector<SettingSection> read(Json value) {
-    auto all = entries(expanded(std::move(value)), text_of(basket_), file_,
-                       [this](const Json& entry, const Location& /*file*/) { return section(entry); });
-    check_conditions(all);
-    return all;
+    auto sections = entries(expanded(std::move(value)), text_of(basket_), file_,
+                            [this](const Json& entry, const Location& /*file*/) { return section(entry); });
+    check_conditions(sections);
+    return sections;
   }
 
  private:
-  Location place_of(std::string_view kind, std::string_view id) const {
+  Location location_of(std::string_view kind, std::string_view id) const {
     return file_.at("{} {} {}", text_of(basket_), kind, quote(id));
   }
 
@@ -152,74 +153,74 @@ class BasketReader {
   }
 
   SettingSection section(const Json& entry) {
-    SettingSection read{.id = trimmed(entry["id"], file_, "{} section needs a non-empty id", text_of(basket_))};
-    const Location place = place_of("section", read.id);
-    if (!section_ids_.insert(read.id).second) {
-      place.refuse(" declared twice");
+    SettingSection result{.id = required_text(entry["id"], file_, "{} section needs a non-empty id", text_of(basket_))};
+    const Location location = location_of("section", result.id);
+    if (!section_ids_.insert(result.id).second) {
+      location.refuse(" declared twice");
     }
-    read.label = label(entry, place);
-    read.help = as_written(entry["help"]);
-    read.wizard = boolean(member_or(entry, "wizard", false), ": wizard", place);
-    if (read.wizard && basket_ != Basket::PROJECT) {
-      place.refuse(" cannot ask for the wizard");
+    result.label = label(entry, location);
+    result.help = text_or_none(entry["help"]);
+    result.wizard = boolean(member_or(entry, "wizard", false), ": wizard", location);
+    if (result.wizard && basket_ != Basket::PROJECT) {
+      location.refuse(" cannot ask for the wizard");
     }
-    if (!is_filled_list(entry["fields"])) {
-      place.refuse(" needs a non-empty fields list");
+    if (!is_non_empty_list(entry["fields"])) {
+      location.refuse(" needs a non-empty fields list");
     }
-    read.fields.reserve(entry["fields"].as<JsonArray>().size());
+    result.fields.reserve(entry["fields"].as<JsonArray>().size());
     for (const Json& member : entry["fields"].as<JsonArray>()) {
       if (!member.is<JsonObject>()) {
-        file_.refuse("each field of {} section {} must be an object", text_of(basket_), quote(read.id));
+        file_.refuse("each field of {} section {} must be an object", text_of(basket_), quote(result.id));
       }
-      read.fields.push_back(field(member, place));
+      result.fields.push_back(field(member, location));
     }
-    return read;
+    return result;
   }
 
   /// The order of these checks decides which of several faults an author is told about.
   SettingField field(const Json& entry, const Location& section) {
-    SettingField read{.id = trimmed(entry["id"], section, " has a field with no id")};
-    const Location place = place_of("field", read.id);
-    if (!field_ids_.insert(read.id).second) {
-      place.refuse(" declared twice");
+    SettingField result{.id = required_text(entry["id"], section, " has a field with no id")};
+    const Location location = location_of("field", result.id);
+    if (!field_ids_.insert(result.id).second) {
+      location.refuse(" declared twice");
     }
-    read.type = setting_type(entry["type"], place);
-    read.options = options(entry["options"], read, place, file_);
-    if (read.type == SettingType::RULES) {
-      read.subjects = subjects(entry["subjects"], place);
-      if (read.subjects.empty()) {
-        place.refuse(" of type rules needs subjects");
+    result.type = setting_type(entry["type"], location);
+    result.options = options(entry["options"], result, location, file_);
+    if (result.type == SettingType::RULES) {
+      result.subjects = subjects(entry["subjects"], location);
+      if (result.subjects.empty()) {
+        location.refuse(" of type rules needs subjects");
       }
-      read.modes = modes(entry["modes"], place);
+      result.modes = modes(entry["modes"], location);
     }
-    read.link = link(entry["link"], place);
-    read.measures = measures(entry["measures"], read.type, place);
-    read.remember = remember(entry, basket_, place);
-    read.default_value = entry["default"];
-    read.label = label(entry, place);
-    read.help = as_written(entry["help"]);
-    read.computed = flag(entry["computed"], ": computed", place);
-    read.deny_label = as_written(entry["deny_label"]);
-    read.allow_label = as_written(entry["allow_label"]);
-    read.min = optional_number(entry["min"]);
-    read.max = optional_number(entry["max"]);
-    read.pattern = as_written(entry["pattern"]);
-    read.required = flag(entry["required"], ": required", place);
-    read.visible_when = visible_when(entry["visible_when"], read.id, place);
+    result.link = link(entry["link"], location);
+    result.measures = measures(entry["measures"], result.type, location);
+    result.remember = remember(entry, basket_, location);
+    result.default_value = entry["default"];
+    result.label = label(entry, location);
+    result.help = text_or_none(entry["help"]);
+    result.computed = flag(entry["computed"], ": computed", location);
+    result.deny_label = text_or_none(entry["deny_label"]);
+    result.allow_label = text_or_none(entry["allow_label"]);
+    result.min = optional_number(entry["min"]);
+    result.max = optional_number(entry["max"]);
+    result.pattern = text_or_none(entry["pattern"]);
+    result.required = flag(entry["required"], ": required", location);
+    result.visible_when = visible_when(entry["visible_when"], result.id, location);
     if (basket_ == Basket::GLOBAL) {  // no default: it might show an internal setting, or hide a needed one
-      read.level = required_word<SettingLevel>(entry["level"], place.at(" must declare level as"));
-      read.apply = required_word<SettingApply>(entry["apply"], place.at(" must declare apply as"));
+      result.level = required_enumerator<SettingLevel>(entry["level"], location.at(" must declare level as"));
+      result.apply = required_enumerator<SettingApply>(entry["apply"], location.at(" must declare apply as"));
     }
-    read.wizard = wizard_tick(entry["wizard"], read, basket_, place);
-    return read;
+    result.wizard = wizard_tick(entry["wizard"], result, basket_, location);
+    return result;
   }
 
   /// Must come last, since a condition may name a later field. One that names no field would silently hide its own.
-  void check_conditions(const std::vector<SettingSection>& all) const {
-    for (const SettingSection& section : all) {
+  void check_conditions(const std::vector<SettingSection>& sections) const {
+    for (const SettingSection& section : sections) {
       for (const SettingField& field : section.fields) {
         if (field.visible_when && !field_ids_.contains(field.visible_when->field)) {
-          place_of("field", field.id)
+          location_of("field", field.id)
               .refuse(": visible_when names {}, which no field declares", quote(field.visible_when->field));
         }
       }

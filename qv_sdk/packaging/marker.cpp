@@ -68,7 +68,7 @@ bool compare(std::string_view left, const std::string& operation, const std::str
     return text::contains(right, left) == (operation == "in");
   }
   try {
-    return Specifiers::Clause(operation, right).admits(Version(left));
+    return Specifiers::Clause(operation, right).accepts(Version(left));
   } catch (const std::invalid_argument&) {  // one of them isn't a version
     return compare_texts(left, operation, right);
   }
@@ -100,29 +100,29 @@ const Environment& shipped_environment() {
 
 Marker::Marker(std::string_view text) : text_(text::trim(text)) {
   std::string_view rest = text_;
-  std::vector<Joint> open;
-  const auto settle = [&](Joint weakest) {
-    for (; !open.empty() && open.back() >= weakest; open.pop_back()) {
+  std::vector<BooleanOperator> open;
+  const auto pop_operators = [&](BooleanOperator min_precedence) {
+    for (; !open.empty() && open.back() >= min_precedence; open.pop_back()) {
       steps_.emplace_back(open.back());
     }
   };
   for (bool goes_on = true; goes_on;) {
     while (take_symbol(rest, "(")) {
-      open.push_back(Joint::PARENTHESIS);
+      open.push_back(BooleanOperator::PARENTHESIS);
     }
     steps_.emplace_back(read_comparison(rest));
     while (take_symbol(rest, ")")) {
-      settle(Joint::OR);
+      pop_operators(BooleanOperator::OR);
       if (open.empty()) {
         throw InvalidMarker("no parenthesis is open before " + text::quote(rest));
       }
       open.pop_back();
     }
-    const Joint joint = take_word(rest, "and") ? Joint::AND : Joint::OR;
-    goes_on = joint == Joint::AND || take_word(rest, "or");
-    settle(joint);
+    const BooleanOperator boolean_operator = take_word(rest, "and") ? BooleanOperator::AND : BooleanOperator::OR;
+    goes_on = boolean_operator == BooleanOperator::AND || take_word(rest, "or");
+    pop_operators(boolean_operator);
     if (goes_on) {
-      open.push_back(joint);
+      open.push_back(boolean_operator);
     }
   }
   if (!open.empty() || !rest.empty()) {
@@ -178,7 +178,7 @@ bool Marker::holds(const Environment& environment, std::string_view extra) const
     const bool right = outcomes.back();
     outcomes.pop_back();
     const bool left = outcomes.back();
-    outcomes.back() = std::get<Joint>(step) == Joint::AND ? left && right : left || right;
+    outcomes.back() = std::get<BooleanOperator>(step) == BooleanOperator::AND ? left && right : left || right;
   }
   return outcomes.back();
 }

@@ -44,15 +44,15 @@ class Marker {
     std::string operation;
     Value right;
   };
-  enum class Joint { PARENTHESIS, OR, AND };  ///< the last binds most tightly
+  enum class BooleanOperator { PARENTHESIS, OR, AND };  ///< the last binds most tightly
 
   static Value read_value(std::string_view& rest);
   static Comparison read_comparison(std::string_view& rest);
 
   std::string text_;
 
-  /// In postfix order: each joint follows the two sides that it joins, so that no nesting is too deep for the stack.
-  std::vector<std::variant<Comparison, Joint>> steps_;
+  /// In postfix order: each operator follows its two operands, so that no nesting is too deep for the stack.
+  std::vector<std::variant<Comparison, BooleanOperator>> steps_;
 };
 
 }  // namespace qv_sdk::packaging

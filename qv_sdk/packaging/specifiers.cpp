@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view VERSION_CHARACTERS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_.*+!";
 
 /// Removes ".*" from the end of the text. Returns false if the text doesn't end in it.
-bool take_star(std::string_view& version) {
+bool take_wildcard(std::string_view& version) {
   const bool is_prefix = version.ends_with(".*");
   version.remove_suffix(is_prefix ? 2 : 0);
   return is_prefix;
@@ -29,11 +29,11 @@ std::string series_of(const Version& version) {
   return base.substr(0, text::contains(base, ".") ? base.find_last_of('.') : 0);
 }
 
-bool is_sound(std::string_view operation, std::string_view text) try {
+bool is_valid(std::string_view operation, std::string_view text) try {
   if (operation == "===") {
     return !text.empty() && text.find_first_not_of(VERSION_CHARACTERS) == std::string_view::npos;
   }
-  const bool is_prefix = take_star(text);
+  const bool is_prefix = take_wildcard(text);
   const Version version(text);
   if (operation == "==" || operation == "!=") {
     return !is_prefix || (version == version.base() && text::is_digit(text.back()));
@@ -53,17 +53,17 @@ std::string_view take_operation(std::string_view& text) {
 
 Specifiers::Clause::Clause(std::string_view operation, std::string_view version)
     : operation(operation), version(text::trim(version)) {
-  if (operation.empty() || !is_sound(operation, this->version)) {
+  if (operation.empty() || !is_valid(operation, this->version)) {
     throw InvalidSpecifier(text::quote(this->operation + this->version) + " doesn't say which versions will do");
   }
 }
 
-bool Specifiers::Clause::admits(const Version& candidate) const {
+bool Specifiers::Clause::accepts(const Version& candidate) const {
   if (operation == "===") {
     return candidate.text() == text::lower(version);
   }
   std::string_view text = version;
-  const bool is_prefix = take_star(text);
+  const bool is_prefix = take_wildcard(text);
   const Version wanted(text);
   const Version plain = wanted.is_local() ? candidate : candidate.without_local();
   if (operation == "==" || operation == "!=") {
@@ -96,7 +96,7 @@ Specifiers::Specifiers(std::string_view text) {
 }
 
 bool Specifiers::contain(const Version& version) const {
-  return std::ranges::all_of(clauses_, [&](const Clause& clause) { return clause.admits(version); });
+  return std::ranges::all_of(clauses_, [&](const Clause& clause) { return clause.accepts(version); });
 }
 
 std::string Specifiers::text() const {

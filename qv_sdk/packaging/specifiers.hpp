@@ -25,7 +25,7 @@ class Specifiers {
     /// Throws InvalidSpecifier.
     Clause(std::string_view operation, std::string_view version);
 
-    bool admits(const Version& candidate) const;
+    bool accepts(const Version& candidate) const;
 
     std::string operation;  ///< "=="
     std::string version;    ///< "1.2.*", as written

@@ -65,18 +65,18 @@ Version::Version(std::string_view text) {
 void Version::read_release(std::string_view& rest) {
   std::string_view number = take_digits(rest);
   if (!number.empty() && text::consume_prefix(rest, "!")) {
-    order_.epoch = Natural(number);
+    key_.epoch = Natural(number);
     number = take_digits(rest);
   }
   while (!number.empty()) {
-    order_.release.emplace_back(number);
+    key_.release.emplace_back(number);
     const bool goes_on = rest.size() > 1 && rest[0] == '.' && text::is_digit(rest[1]);
     rest.remove_prefix(goes_on ? 1 : 0);
     number = goes_on ? take_digits(rest) : "";
   }
-  release_length_ = order_.release.size();
-  while (!order_.release.empty() && order_.release.back() == Natural()) {
-    order_.release.pop_back();
+  release_length_ = key_.release.size();
+  while (!key_.release.empty() && key_.release.back() == Natural()) {
+    key_.release.pop_back();
   }
 }
 
@@ -87,20 +87,20 @@ void Version::read_stages(std::string_view& rest) {
   };
   for (const auto& [stage, name] : NAMES) {
     if (const auto number = take_part(rest, {name})) {
-      order_.stage = stage;
-      order_.stage_number = *number;
+      key_.stage = stage;
+      key_.stage_number = *number;
       break;
     }
   }
-  order_.post = take_bare_post(rest);
-  if (!order_.post) {
-    order_.post = take_part(rest, {"post", "rev", "r"});
+  key_.post = take_bare_post(rest);
+  if (!key_.post) {
+    key_.post = take_part(rest, {"post", "rev", "r"});
   }
   if (const auto development = take_part(rest, {"dev"})) {
-    order_.is_finished = false;
-    order_.development = *development;
-    if (order_.stage == Stage::FINAL && !order_.post) {
-      order_.stage = Stage::DEVELOPMENT;
+    key_.is_finished = false;
+    key_.development = *development;
+    if (key_.stage == Stage::FINAL && !key_.post) {
+      key_.stage = Stage::DEVELOPMENT;
     }
   }
 }
@@ -115,53 +115,53 @@ void Version::read_local(std::string_view& rest) {
       return;
     }
     const bool is_number = text::is_digits(part);
-    order_.local.push_back({is_number, Natural(is_number ? part : ""), std::string(is_number ? "" : part)});
+    key_.local.push_back({is_number, Natural(is_number ? part : ""), std::string(is_number ? "" : part)});
   }
   rest = "";
 }
 
 Natural Version::release_part(std::size_t index) const {
-  return index < order_.release.size() ? order_.release[index] : Natural();
+  return index < key_.release.size() ? key_.release[index] : Natural();
 }
 
 std::string Version::text() const {
   constexpr std::array STAGES = {"", "a", "b", "rc", ""};
 
-  std::string text = order_.epoch == Natural() ? "" : order_.epoch.text() + "!";
+  std::string text = key_.epoch == Natural() ? "" : key_.epoch.text() + "!";
   for (std::size_t index = 0; index < release_length_; ++index) {
     text += (index == 0 ? "" : ".") + release_part(index).text();
   }
-  if (const std::string_view stage = STAGES[static_cast<std::size_t>(order_.stage)]; !stage.empty()) {
+  if (const std::string_view stage = STAGES[static_cast<std::size_t>(key_.stage)]; !stage.empty()) {
     text += stage;
-    text += order_.stage_number.text();
+    text += key_.stage_number.text();
   }
-  text += order_.post ? ".post" + order_.post->text() : "";
-  text += order_.is_finished ? "" : ".dev" + order_.development.text();
-  for (const LocalPart& part : order_.local) {
-    text += &part == &order_.local.front() ? '+' : '.';
+  text += key_.post ? ".post" + key_.post->text() : "";
+  text += key_.is_finished ? "" : ".dev" + key_.development.text();
+  for (const LocalPart& part : key_.local) {
+    text += &part == &key_.local.front() ? '+' : '.';
     text += part.is_number ? part.number.text() : part.word;
   }
   return text;
 }
 
-bool Version::is_prerelease() const { return order_.stage != Stage::FINAL || !order_.is_finished; }
+bool Version::is_prerelease() const { return key_.stage != Stage::FINAL || !key_.is_finished; }
 
 Version Version::without_local() const {
   Version version = *this;
-  version.order_.local.clear();
+  version.key_.local.clear();
   return version;
 }
 
 Version Version::base() const {
   Version version = *this;
-  version.order_ = Order();
-  version.order_.epoch = order_.epoch;
-  version.order_.release = order_.release;
+  version.key_ = SortKey();
+  version.key_.epoch = key_.epoch;
+  version.key_.release = key_.release;
   return version;
 }
 
 bool Version::begins_with(const Version& release) const {
-  bool is_same = order_.epoch == release.order_.epoch;
+  bool is_same = key_.epoch == release.key_.epoch;
   for (std::size_t index = 0; is_same && index < release.release_length_; ++index) {
     is_same = release_part(index) == release.release_part(index);
   }

@@ -29,8 +29,8 @@ class Version {
 
   /// Also returns true for a development release, even for one of a post-release.
   bool is_prerelease() const;
-  bool is_postrelease() const { return order_.post.has_value(); }
-  bool is_local() const { return !order_.local.empty(); }
+  bool is_postrelease() const { return key_.post.has_value(); }
+  bool is_local() const { return !key_.local.empty(); }
 
   /// Returns "1.0rc1" for "1.0rc1+ubuntu.2".
   Version without_local() const;
@@ -42,8 +42,8 @@ class Version {
   /// begins with 1.0.
   bool begins_with(const Version& release) const;
 
-  std::strong_ordering operator<=>(const Version& other) const { return order_ <=> other.order_; }
-  bool operator==(const Version& other) const { return order_ == other.order_; }
+  std::strong_ordering operator<=>(const Version& other) const { return key_ <=> other.key_; }
+  bool operator==(const Version& other) const { return key_ == other.key_; }
 
  private:
   /// A version with only a development release, such as 1.0.dev1, comes before the alphas.
@@ -58,7 +58,7 @@ class Version {
   };
 
   /// Versions are compared by these members, in this order.
-  struct Order {
+  struct SortKey {
     text::Natural epoch;
     std::vector<text::Natural> release;  ///< without trailing zeros
     Stage stage = Stage::FINAL;
@@ -68,7 +68,7 @@ class Version {
     text::Natural development;
     std::vector<LocalPart> local;
 
-    auto operator<=>(const Order&) const = default;
+    auto operator<=>(const SortKey&) const = default;
   };
 
   void read_release(std::string_view& rest);
@@ -76,7 +76,7 @@ class Version {
   void read_local(std::string_view& rest);
   text::Natural release_part(std::size_t index) const;
 
-  Order order_;
+  SortKey key_;
   std::size_t release_length_ = 0;  ///< as written, with trailing zeros
 };
 

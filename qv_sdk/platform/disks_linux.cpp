@@ -19,7 +19,7 @@
 namespace qv_sdk::platform {
 namespace {
 
-constexpr std::size_t MANY = 8;
+constexpr std::size_t MIN_FILES = 8;
 constexpr std::uint64_t MAX_UNWRITTEN = 64 << 10;  ///< KB
 
 /// Returns whether syncfs can be relied on for the disk of this file. On these file systems, it returns only once the
@@ -32,9 +32,9 @@ bool is_reliable(int file) {
 
 /// Returns whether little waits to be written on all disks together: the system doesn't tell how much it is for one.
 bool is_little_unwritten() {
-  std::ifstream figures("/proc/meminfo");
-  for (std::string word; figures >> word;) {
-    if (std::uint64_t kilobytes = 0; word == "Dirty:" && figures >> kilobytes) {
+  std::ifstream meminfo("/proc/meminfo");
+  for (std::string word; meminfo >> word;) {
+    if (std::uint64_t kilobytes = 0; word == "Dirty:" && meminfo >> kilobytes) {
       return kilobytes < MAX_UNWRITTEN;
     }
   }
@@ -75,10 +75,10 @@ std::vector<bool> flush_together(std::span<const File* const> files) {
     }
   }
   std::vector<bool> is_flushed(files.size());
-  for (const auto& [disk, places] : disks) {
-    if (places.size() >= MANY && flush_disk(files[places.front()]->number())) {
-      for (const std::size_t place : places) {
-        is_flushed[place] = true;
+  for (const auto& [disk, indices] : disks) {
+    if (indices.size() >= MIN_FILES && flush_disk(files[indices.front()]->number())) {
+      for (const std::size_t index : indices) {
+        is_flushed[index] = true;
       }
     }
   }
@@ -86,8 +86,8 @@ std::vector<bool> flush_together(std::span<const File* const> files) {
 }
 
 void flush_disk_of(const std::filesystem::path& folder) {
-  const Descriptor any(checked(open(folder.c_str(), O_RDONLY | O_CLOEXEC), "open"));
-  checked(syncfs(any.number()), "syncfs");
+  const Descriptor descriptor(checked(open(folder.c_str(), O_RDONLY | O_CLOEXEC), "open"));
+  checked(syncfs(descriptor.number()), "syncfs");
 }
 
 /// Takes what is known without asking the disk, since its server may be away.

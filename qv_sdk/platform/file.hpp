@@ -37,12 +37,12 @@ class File {
 
   Status status() const;
 
-  /// Returns fewer than `most` bytes only at the end of the file.
-  std::string read(std::uint64_t offset, std::size_t most) const;
+  /// Returns fewer than `size` bytes only at the end of the file.
+  std::string read(std::uint64_t offset, std::size_t size) const;
 
   void write(std::string_view bytes);
 
-  /// Returns whether the file system takes a file of this size. Some end at 4 GB. Doesn't check whether there is room.
+  /// Returns whether the file system takes a file of this size. Some end at 4 GB. Doesn't check the free disk space.
   bool can_grow_to(std::uint64_t size) const;
 
   /// Drops all but the first `size` bytes.
@@ -81,7 +81,7 @@ bool exchange(const std::filesystem::path& one, const std::filesystem::path& oth
 /// `std::filesystem::remove` would remove an empty one.
 void remove_file(const std::filesystem::path& file);
 
-/// Returns why no file can be created in a folder, or no error if one can. Doesn't check whether there is room.
+/// Returns why no file can be created in a folder, or no error if one can. Doesn't check the free disk space.
 std::error_code why_unwritable(const std::filesystem::path& folder);
 
 /// Returns whether a write has failed because the disk is full, or the person's quota on it.

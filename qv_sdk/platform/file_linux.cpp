@@ -80,12 +80,12 @@ File::Status File::status() const {
   return read_status(found);
 }
 
-std::string File::read(std::uint64_t offset, std::size_t most) const {
-  std::string bytes(most, '\0');
+std::string File::read(std::uint64_t offset, std::size_t size) const {
+  std::string bytes(size, '\0');
   std::size_t filled = 0;
-  while (filled < most) {
+  while (filled < size) {
     const ssize_t count =
-        pread(descriptor_.number(), bytes.data() + filled, most - filled, static_cast<off_t>(offset + filled));
+        pread(descriptor_.number(), bytes.data() + filled, size - filled, static_cast<off_t>(offset + filled));
     if (count == 0) {
       break;
     }

@@ -58,13 +58,14 @@ class Folder {
   void flush() const;
 
  private:
-  Folder(std::filesystem::path path, Descriptor place) : path_(std::move(path)), place_(std::move(place)) {}
+  Folder(std::filesystem::path path, Descriptor descriptor)
+      : path_(std::move(path)), descriptor_(std::move(descriptor)) {}
 
   Folder enter(const std::filesystem::path& name) const;
   [[noreturn]] void fail(const char* what, const std::filesystem::path& name) const;
 
   std::filesystem::path path_;
-  Descriptor place_;
+  Descriptor descriptor_;
 };
 
 /// Removes a file by its real path, as `Folder::remove` does.

@@ -26,8 +26,8 @@ Descriptor open_folder(int above, const char* name) {
 /// Needs a single system call where the kernel has openat2. Without it, opens every folder on the way.
 Folder::Folder(const fs::path& path) : path_(path) {
   open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
-  place_ = Descriptor(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how)));
-  if (!place_) {
+  descriptor_ = Descriptor(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how)));
+  if (!descriptor_) {
     *this = Folder("/", open_folder(AT_FDCWD, "/"));
     for (const fs::path& name : path.relative_path()) {
       *this = enter(name);
@@ -42,7 +42,7 @@ Folder Folder::make(const fs::path& root, const fs::path& path) {
   }
   Folder folder(root);
   for (const fs::path& name : below) {
-    if (name != "." && mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS) != 0 && errno != EEXIST) {
+    if (name != "." && mkdirat(folder.descriptor_.number(), name.c_str(), ACCESSPERMS) != 0 && errno != EEXIST) {
       folder.fail("cannot create the folder", name);
     }
     folder = folder.enter(name);
@@ -51,37 +51,37 @@ Folder Folder::make(const fs::path& root, const fs::path& path) {
 }
 
 Folder Folder::enter(const fs::path& name) const {
-  Descriptor place = open_folder(place_.number(), name.c_str());
-  if (!place) {
+  Descriptor descriptor = open_folder(descriptor_.number(), name.c_str());
+  if (!descriptor) {
     fail("cannot open the folder", name);
   }
-  return {path_ / name, std::move(place)};
+  return {path_ / name, std::move(descriptor)};
 }
 
 File Folder::open(const fs::path& name, File::Use use) const {
-  return {place_.number(), name, path_ / name, use, O_NOFOLLOW};
+  return {descriptor_.number(), name, path_ / name, use, O_NOFOLLOW};
 }
 
 void Folder::remove(const fs::path& name) const {
-  if (unlinkat(place_.number(), name.c_str(), 0) != 0 && errno != ENOENT) {
+  if (unlinkat(descriptor_.number(), name.c_str(), 0) != 0 && errno != ENOENT) {
     fail("cannot remove", name);
   }
 }
 
 bool Folder::remove_empty_folder(const fs::path& name) const {
-  return unlinkat(place_.number(), name.c_str(), AT_REMOVEDIR) == 0;
+  return unlinkat(descriptor_.number(), name.c_str(), AT_REMOVEDIR) == 0;
 }
 
 void Folder::replace(const fs::path& name, const Folder& to, const fs::path& target) const {
-  if (renameat(place_.number(), name.c_str(), to.place_.number(), target.c_str()) != 0) {
+  if (renameat(descriptor_.number(), name.c_str(), to.descriptor_.number(), target.c_str()) != 0) {
     to.fail("cannot create", target);
   }
 }
 
 bool Folder::move(const fs::path& name, const Folder& to, const fs::path& target,
                   const std::function<void()>& before) const {
-  const int here = place_.number();
-  const int there = to.place_.number();
+  const int here = descriptor_.number();
+  const int there = to.descriptor_.number();
   if (renameat2(here, name.c_str(), there, target.c_str(), RENAME_NOREPLACE) == 0) {
     return true;
   }
@@ -116,7 +116,7 @@ bool Folder::move(const fs::path& name, const Folder& to, const fs::path& target
 }
 
 void Folder::flush() const {
-  const Descriptor readable(openat(place_.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  const Descriptor readable(openat(descriptor_.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   while (readable && fsync(readable.number()) != 0) {
     if (errno == EIO || errno == EROFS || errno == ENOSPC || errno == EDQUOT) {
       fail("cannot flush", "");

@@ -23,9 +23,9 @@ struct Pipe {
   Descriptor writing;
 };
 
-/// Reads into `room`, and returns the bytes that came: none once the other end has closed. Returns `std::nullopt` if a
-/// non-blocking end has nothing to read yet.
-std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> room);
+/// Reads into `buffer`, and returns the bytes that came: none once the other end has closed. Returns `std::nullopt` if
+/// a non-blocking end has nothing to read yet.
+std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> buffer);
 
 /// Returns how many bytes wait to be read.
 std::size_t waiting_in(const Descriptor& end);

@@ -11,7 +11,7 @@ namespace qv_sdk::platform {
 namespace {
 
 /// Returns how many bytes `call` has moved, or `std::nullopt` if it would have blocked.
-std::optional<std::size_t> moved_by(const auto& call, const char* what) {
+std::optional<std::size_t> try_io(const auto& call, const char* what) {
   const ssize_t count = TEMP_FAILURE_RETRY(call());
   if (count < 0 && errno == EAGAIN) {
     return std::nullopt;
@@ -33,9 +33,9 @@ Pipe::Pipe() {
   }
 }
 
-std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> room) {
-  const auto count = moved_by([&] { return read(end.number(), room.data(), room.size()); }, "cannot read the pipe");
-  return count ? std::optional(std::string_view(room.data(), *count)) : std::nullopt;
+std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> buffer) {
+  const auto count = try_io([&] { return read(end.number(), buffer.data(), buffer.size()); }, "cannot read the pipe");
+  return count ? std::optional(std::string_view(buffer.data(), *count)) : std::nullopt;
 }
 
 std::size_t waiting_in(const Descriptor& end) {
@@ -45,7 +45,7 @@ std::size_t waiting_in(const Descriptor& end) {
 }
 
 std::size_t write_some(const Descriptor& end, std::string_view bytes) {
-  return moved_by([&] { return write(end.number(), bytes.data(), bytes.size()); }, "cannot write to the pipe")
+  return try_io([&] { return write(end.number(), bytes.data(), bytes.size()); }, "cannot write to the pipe")
       .value_or(0);
 }
 

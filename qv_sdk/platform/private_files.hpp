@@ -12,7 +12,7 @@ bool create_private_file(const std::filesystem::path& file);
 
 /// Gives `file` the owner, the group and the permissions of `model`. If the group or the access list can't be set, the
 /// group gets no access, so that no other group gets what that one had. Throws if the owner can't be set.
-void share_like(const std::filesystem::path& file, const std::filesystem::path& model);
+void copy_owner_and_permissions(const std::filesystem::path& file, const std::filesystem::path& model);
 
 /// Creates a folder, and the missing ones above it.
 void create_private_folder(const std::filesystem::path& folder);

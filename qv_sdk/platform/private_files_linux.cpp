@@ -22,16 +22,16 @@ void throw_unless_it_exists(const fs::path& path) {
 }  // namespace
 
 bool create_private_file(const fs::path& file) {
-  const int made = open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
-  if (made < 0) {
+  const int descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  if (descriptor < 0) {
     throw_unless_it_exists(file);
     return false;
   }
-  close(made);
+  close(descriptor);
   return true;
 }
 
-void share_like(const fs::path& file, const fs::path& model) {
+void copy_owner_and_permissions(const fs::path& file, const fs::path& model) {
   constexpr auto UNCHANGED = static_cast<gid_t>(-1);
   struct stat shared{};
   if (stat(model.c_str(), &shared) != 0 ||
@@ -58,9 +58,9 @@ void create_private_folder(const fs::path& folder) {
   if (fs::is_directory(folder)) {
     return;
   }
-  const fs::path whole = fs::absolute(folder);
-  create_private_folder((whole.has_filename() ? whole : whole.parent_path()).parent_path());
-  if (mkdir(whole.c_str(), S_IRWXU) != 0) {
+  const fs::path full_path = fs::absolute(folder);
+  create_private_folder((full_path.has_filename() ? full_path : full_path.parent_path()).parent_path());
+  if (mkdir(full_path.c_str(), S_IRWXU) != 0) {
     throw_unless_it_exists(folder);
   }
 }

@@ -27,7 +27,7 @@ std::optional<std::string> link_target(const std::string& path) {
 
 /// Returns the path with one slash before each name and no ".". Returns `std::nullopt` if it has a "..", which only a
 /// `Walk` can follow.
-std::optional<std::string> tidied(std::string_view path) {
+std::optional<std::string> normalised(std::string_view path) {
   std::string result;
   for (const std::string_view name : text::split(path, "/")) {
     if (name == "..") {
@@ -50,19 +50,19 @@ class Walk {
  public:
   /// Follows `path` from where the walk is, and returns the place that it reaches.
   std::string follow(std::string_view path) {
-    plan(path);
-    while (!ahead_.empty()) {
-      const Step step = std::move(ahead_.back());
-      ahead_.pop_back();
+    add_steps(path);
+    while (!steps_.empty()) {
+      const Step step = std::move(steps_.back());
+      steps_.pop_back();
       if (step.ends_link) {
-        links_[step.name] = place_;
+        links_[step.name] = path_;
       } else if (step.name == "..") {
-        place_.resize(place_.empty() ? 0 : place_.rfind('/'));
+        path_.resize(path_.empty() ? 0 : path_.rfind('/'));
       } else if (!step.name.empty() && step.name != ".") {
         enter(step.name);
       }
     }
-    return place_.empty() ? "/" : place_;
+    return path_.empty() ? "/" : path_;
   }
 
  private:
@@ -71,30 +71,30 @@ class Walk {
     bool ends_link = false;  ///< not a step but a mark: the link with the path `name` leads to where the walk is now
   };
 
-  void plan(std::string_view path) {
+  void add_steps(std::string_view path) {
     if (path.starts_with('/')) {
-      place_.clear();
+      path_.clear();
     }
     for (const std::string_view name : text::split(path, "/") | std::views::reverse) {
-      ahead_.push_back({std::string(name)});
+      steps_.push_back({std::string(name)});
     }
   }
 
   void enter(const std::string& name) {
-    const std::size_t folder = place_.size();
-    place_.append("/").append(name);
-    if (const auto known = links_.find(place_); known != links_.end()) {
-      place_ = known->second;
-    } else if (const auto target = link_target(place_)) {
-      links_[place_] = place_;  // while it is followed: a walk that meets it again is in a circle, and stays there
-      ahead_.push_back({place_, true});
-      place_.resize(folder);
-      plan(*target);
+    const std::size_t folder = path_.size();
+    path_.append("/").append(name);
+    if (const auto known = links_.find(path_); known != links_.end()) {
+      path_ = known->second;
+    } else if (const auto target = link_target(path_)) {
+      links_[path_] = path_;  // while it is followed: a walk that meets it again is in a circle, and stays there
+      steps_.push_back({path_, true});
+      path_.resize(folder);
+      add_steps(*target);
     }
   }
 
-  std::string place_;                         ///< absolute, without a slash at its end: empty at the top
-  std::vector<Step> ahead_;                   ///< the next one last
+  std::string path_;                          ///< absolute, without a slash at its end: empty at the top
+  std::vector<Step> steps_;                   ///< the next one last
   std::map<std::string, std::string> links_;  ///< where each link leads that the walk has met
 };
 
@@ -104,11 +104,11 @@ class Walk {
 /// openat2.
 bool is_free_of_links(const std::filesystem::path& path) {
   open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
-  const auto place = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
-  if (place < 0) {
+  const auto descriptor = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+  if (descriptor < 0) {
     return errno == ENOENT;
   }
-  close(place);
+  close(descriptor);
   return true;
 }
 
@@ -116,8 +116,8 @@ std::filesystem::path real_path(const std::filesystem::path& path) { return Walk
 
 RealPaths real_paths(const std::filesystem::path& root, const std::filesystem::path& relative) {
   const std::string start = absolute_text(root);
-  const auto folder = tidied(start);
-  const auto below = tidied(relative.native());
+  const auto folder = normalised(start);
+  const auto below = normalised(relative.native());
   if (folder && below && !folder->empty() && is_free_of_links(*folder + *below)) {
     return {*folder, *folder + *below};
   }

@@ -10,10 +10,11 @@
 #include "qv_sdk/worker.hpp"
 
 /// Receives all frames from the core in a plug-in's worker. `discover` may run for an hour, so a stop, a reply, a relay
-/// and the count of viewers don't wait for the command in hand: they are applied to its context as they come.
+/// and the count of viewers don't wait for the end of the current command: they are applied to its context as they
+/// come.
 namespace qv_sdk::plugin {
 
-/// The context of the command in hand, and what has come while there was none. Thread-safe.
+/// The context of the current command, and what has come while there was none. Thread-safe.
 class ReaderState {
  public:
   /// Sets the context, which is null between commands. It first gets what has come while there was none.

@@ -22,8 +22,8 @@ class Runtime {
   /// earlier commands are taken.
   std::optional<Message> next_command() { return commands_->next(); }
 
-  /// Sets the context of the command in hand; null after it.
-  void set_live(std::shared_ptr<ProbeContext> context) { state_->set(std::move(context)); }
+  /// Sets the context of the current command; null after it.
+  void set_context(std::shared_ptr<ProbeContext> context) { state_->set(std::move(context)); }
 
   /// Answers a question of the core. Throws as `OutboundBuffer::add_durable` does, and sends nothing then.
   void answer(const Message& question, text::JsonObject params);

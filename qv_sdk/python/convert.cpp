@@ -7,7 +7,7 @@
 namespace qv_sdk::python {
 
 std::string from_str(const py::str& text) {
-  return made<py::bytes>(PyUnicode_AsEncodedString(text.ptr(), "utf-8", "surrogatepass"));
+  return steal_or_throw<py::bytes>(PyUnicode_AsEncodedString(text.ptr(), "utf-8", "surrogatepass"));
 }
 
 py::str to_str(std::string_view text) {
@@ -18,10 +18,10 @@ py::str to_str(std::string_view text) {
   while (!text.empty()) {
     points += text::take_first(text);
   }
-  return made<py::str>(PyUnicode_FromKindAndData(PyUnicode_4BYTE_KIND, points.data(), std::ssize(points)));
+  return steal_or_throw<py::str>(PyUnicode_FromKindAndData(PyUnicode_4BYTE_KIND, points.data(), std::ssize(points)));
 }
 
-std::string kind_of(py::handle value) { return py::type::of(value).attr("__name__").cast<Text>(); }
+std::string type_name_of(py::handle value) { return py::type::of(value).attr("__name__").cast<Text>(); }
 
 WithoutGil::~WithoutGil() {
   try {
@@ -55,7 +55,7 @@ void lazy_patterns(py::module_& module, std::initializer_list<LazyPattern> patte
   module.attr("__getattr__") = py::module_::import("qv_sdk._lazy_patterns").attr("finder")(module, table);
 }
 
-void name_public(py::module_& module, std::initializer_list<std::string_view> names) {
+void set_public_names(py::module_& module, std::initializer_list<std::string_view> names) {
   module.attr("__all__") = list_of(names);
 }
 

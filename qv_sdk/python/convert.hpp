@@ -26,7 +26,7 @@ namespace py = pybind11;
 
 /// Takes over the new object that a function of Python's C API has returned. If that is null, throws Python's error.
 template <class T>
-T made(PyObject* object) {
+T steal_or_throw(PyObject* object) {
   if (object == nullptr) {
     throw py::error_already_set();
   }
@@ -75,7 +75,7 @@ std::string from_str(const py::str& text);
 py::str to_str(std::string_view text);
 
 /// Returns the name of the value's class.
-std::string kind_of(py::handle value);
+std::string type_name_of(py::handle value);
 
 /// The type as which a `T` is passed to and from Python: `Text` in the place of any text.
 template <class T>
@@ -96,12 +96,12 @@ py::object to_python(const T& value) {
 
 /// Wraps a function of the library in the form that `module.def` takes.
 template <class Result, class... Parameters>
-auto exposed(Result (*function)(Parameters...)) {
+auto wrap(Result (*function)(Parameters...)) {
   return [function](const InPython<Parameters>&... arguments) { return InPython<Result>(function(arguments...)); };
 }
 
 template <class Result, class Object, class... Parameters>
-auto exposed(Result (Object::*method)(Parameters...)) {
+auto wrap(Result (Object::*method)(Parameters...)) {
   return [method](Object& object, InPython<Parameters>&&... arguments) {
     return (object.*method)(std::move(arguments)...);
   };
@@ -137,7 +137,7 @@ void member_constants(py::module_& module) {
 }
 
 /// Sets what `from module import *` imports.
-void name_public(py::module_& module, std::initializer_list<std::string_view> names);
+void set_public_names(py::module_& module, std::initializer_list<std::string_view> names);
 
 struct LazyPattern {
   const char* name;

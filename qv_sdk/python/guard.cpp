@@ -18,17 +18,17 @@ struct Pybind : py::cpp_function {
 };
 
 /// Casts a function to the type under which Python stores C functions of every kind.
-PyCFunction as_entry(PyCFunctionWithKeywords function) {
+PyCFunction as_c_function(PyCFunctionWithKeywords function) {
   return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function));
 }
 
-std::string class_of(const function_record& function) { return function.scope.attr("__name__").cast<Text>(); }
+std::string class_name_of(const function_record& function) { return function.scope.attr("__name__").cast<Text>(); }
 
 std::string name_of(const function_record& function) {
   if (function.is_constructor) {
-    return class_of(function);
+    return class_name_of(function);
   }
-  return function.is_method ? fmt::format("{}.{}", class_of(function), function.name) : function.name;
+  return function.is_method ? fmt::format("{}.{}", class_name_of(function), function.name) : function.name;
 }
 
 /// Returns "key: str, params: dict" from the signature "(self: RunContext, key: str, params: dict) -> None".
@@ -42,22 +42,22 @@ std::string_view parameters_of(const function_record& function) {
 }
 
 /// Returns the types of the arguments, never their values: those may be secrets, and the message may reach a log.
-std::string kinds_of(const function_record& function, py::handle by_position, py::handle by_name) {
-  const auto kind = [](py::handle value) { return value.is_none() ? "None" : kind_of(value); };
-  std::vector<std::string> kinds;
+std::string argument_types_of(const function_record& function, py::handle by_position, py::handle by_name) {
+  const auto type_name = [](py::handle value) { return value.is_none() ? "None" : type_name_of(value); };
+  std::vector<std::string> types;
   for (const py::handle value : by_position) {
-    kinds.push_back(kind(value));
+    types.push_back(type_name(value));
   }
   if (function.is_method) {
-    kinds.erase(kinds.begin());
+    types.erase(types.begin());
   }
   for (const auto& [name, value] : by_name ? by_name.cast<py::dict>() : py::dict()) {
-    kinds.push_back(fmt::format("{}={}", from_str(py::str(name)), kind(value)));
+    types.push_back(fmt::format("{}={}", from_str(py::str(name)), type_name(value)));
   }
-  return fmt::to_string(fmt::join(kinds, ", "));
+  return fmt::to_string(fmt::join(types, ", "));
 }
 
-bool has_its_self(const function_record& method, PyObject* by_position) {
+bool has_valid_self(const function_record& method, PyObject* by_position) {
   auto* const owner = reinterpret_cast<PyTypeObject*>(method.scope.ptr());
   return PyTuple_GET_SIZE(by_position) > 0 && PyObject_TypeCheck(PyTuple_GET_ITEM(by_position, 0), owner) != 0;
 }
@@ -70,9 +70,9 @@ bool is_list_of_overloads(const function_record& function, const py::error_alrea
 
 py::object call(PyObject* capsule, PyObject* by_position, PyObject* by_name) {
   const auto& function = *py::reinterpret_borrow<py::capsule>(capsule).get_pointer<function_record>();
-  if (function.is_method && !has_its_self(function, by_position)) {
+  if (function.is_method && !has_valid_self(function, by_position)) {
     throw py::type_error(
-        fmt::format("{}() must be called on an instance of {}", name_of(function), class_of(function)));
+        fmt::format("{}() must be called on an instance of {}", name_of(function), class_name_of(function)));
   }
   if (PyObject* const result = Pybind::dispatcher(capsule, by_position, by_name)) {
     return py::reinterpret_steal<py::object>(result);
@@ -83,14 +83,14 @@ py::object call(PyObject* capsule, PyObject* by_position, PyObject* by_name) {
   }
   py::set_error(PyExc_TypeError,
                 to_str(fmt::format("{}() takes ({}), but was given ({})", name_of(function), parameters_of(function),
-                                   kinds_of(function, by_position, by_name))));
+                                   argument_types_of(function, by_position, by_name))));
   return {};
 }
 
-PyObject* guarded(PyObject* capsule, PyObject* by_position, PyObject* by_name) {
+PyObject* call_guarded(PyObject* capsule, PyObject* by_position, PyObject* by_name) {
   try {
     py::object result = call(capsule, by_position, by_name);
-    pass_on_log_lines();
+    forward_log_lines();
     return result.release().ptr();
   } catch (const std::exception&) {
     py::detail::try_translate_exceptions();
@@ -101,18 +101,19 @@ PyObject* guarded(PyObject* capsule, PyObject* by_position, PyObject* by_name) {
 /// Leaves a value as it is if it isn't a function of pybind11's.
 void guard_function(py::handle value) {
   const py::handle function = py::detail::get_function(value);
-  if (PyCFunction_Check(function.ptr()) && PyCFunction_GET_FUNCTION(function.ptr()) == as_entry(Pybind::dispatcher)) {
-    reinterpret_cast<PyCFunctionObject*>(function.ptr())->m_ml->ml_meth = as_entry(guarded);
+  if (PyCFunction_Check(function.ptr()) &&
+      PyCFunction_GET_FUNCTION(function.ptr()) == as_c_function(Pybind::dispatcher)) {
+    reinterpret_cast<PyCFunctionObject*>(function.ptr())->m_ml->ml_meth = as_c_function(call_guarded);
   }
 }
 
 /// pybind11 calls a class's `operator_new` only to pass C++ an object whose `__init__` hasn't run.
-void* refuse_unbuilt(std::size_t /*size*/) {
+void* refuse_uninitialised(std::size_t /*size*/) {
   throw py::type_error("this object isn't built yet: call super().__init__() before using it");
 }
 
 void guard_class(PyTypeObject* type) {
-  py::detail::get_type_info(type)->operator_new = refuse_unbuilt;
+  py::detail::get_type_info(type)->operator_new = refuse_uninitialised;
   for (const auto& [name, member] : py::reinterpret_borrow<py::dict>(type->tp_dict)) {
     if (Py_IS_TYPE(member.ptr(), &PyProperty_Type)) {
       guard_function(member.attr("fget"));

@@ -12,15 +12,15 @@ namespace qv_sdk::python {
 class Hook {
  public:
   explicit Hook(py::function function)
-      : function_(new py::function(std::move(function)), [](const py::function* held) {
-          const py::gil_scoped_acquire locked;
-          delete held;
+      : function_(new py::function(std::move(function)), [](const py::function* function) {
+          const py::gil_scoped_acquire gil;
+          delete function;
         }) {}
 
   /// Takes the interpreter's lock and calls `use` with the function. Returns the text of an error in there, or
   /// `std::nullopt`. Throws only what Python doesn't count as an `Exception`, such as SystemExit.
   std::optional<std::string> failure_of(const auto& use) const {
-    const py::gil_scoped_acquire locked;
+    const py::gil_scoped_acquire gil;
     try {
       use(*function_);
       return std::nullopt;

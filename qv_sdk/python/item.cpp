@@ -19,8 +19,8 @@ Json date_of(py::handle value) {
 }
 
 void PluginItem::check() {
-  if (is_flat()) {
-    transport = flattened();
+  if (is_dict_or_none()) {
+    transport = payload_json();
     payload = read_only(from_json(transport));
   } else if (!py::hasattr(payload, "to_transport")) {
     throw RecordError("item " + text::repr(key) + ": transport must be a dict, or have a method to_transport()");
@@ -29,16 +29,16 @@ void PluginItem::check() {
 }
 
 JsonObject PluginItem::form() const {
-  if (is_flat()) {
+  if (is_dict_or_none()) {
     return to_record();
   }
   Item whole = static_cast<const Item&>(*this);
-  whole.transport = flattened();
+  whole.transport = payload_json();
   return whole.to_record();
 }
 
-Json PluginItem::flattened() const {
-  const py::object form = is_flat() ? payload : payload.attr("to_transport")();
+Json PluginItem::payload_json() const {
+  const py::object form = is_dict_or_none() ? payload : payload.attr("to_transport")();
   try {
     return to_json(form);
   } catch (const py::builtin_exception& error) {

@@ -18,8 +18,8 @@ struct PluginItem : Item {
   text::JsonObject form() const;
 
  private:
-  bool is_flat() const { return payload.is_none() || py::isinstance<py::dict>(payload); }
-  text::Json flattened() const;
+  bool is_dict_or_none() const { return payload.is_none() || py::isinstance<py::dict>(payload); }
+  text::Json payload_json() const;
 };
 
 /// The fields that an Item and a Wanted have in common, but for key, address and path. `T` is PluginItem or derives

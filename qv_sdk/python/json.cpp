@@ -42,7 +42,7 @@ std::optional<Json> scalar_of(py::handle value) {
 std::string name_of(py::handle key) {
   std::optional<Json> name = scalar_of(key);
   if (!name) {
-    throw py::type_error("keys must be str, int, float, bool or None, not " + kind_of(key));
+    throw py::type_error("keys must be str, int, float, bool or None, not " + type_name_of(key));
   }
   auto* const as_text = name->get_if<std::string>();
   return as_text != nullptr ? std::move(*as_text) : text::write_json(*name, text::COMPACT);
@@ -52,7 +52,7 @@ Json json_of(py::handle value, std::size_t depth);
 
 Json object_of(py::handle mapping, std::size_t depth) {
   // Iterates over a copy: a subclass may have another order, and may run code that changes the mapping meanwhile.
-  const auto items = made<py::list>(PyMapping_Items(mapping.ptr()));
+  const auto items = steal_or_throw<py::list>(PyMapping_Items(mapping.ptr()));
   std::vector<text::JsonMember> members;
   members.reserve(items.size());
   for (const py::handle item : items) {
@@ -84,10 +84,10 @@ Json json_of(py::handle value, std::size_t depth) {
   if (py::isinstance<py::list>(value) || py::isinstance<py::tuple>(value)) {
     return array_of(value, depth);
   }
-  throw py::type_error(fmt::format("Object of type {} is not JSON serializable", kind_of(value)));
+  throw py::type_error(fmt::format("Object of type {} is not JSON serializable", type_name_of(value)));
 }
 
-struct InPythonTerms {
+struct ToPython {
   py::object operator()(std::nullptr_t) const { return py::none(); }
   py::object operator()(bool flag) const { return py::bool_(flag); }
   py::object operator()(std::int64_t number) const { return py::int_(number); }
@@ -112,7 +112,7 @@ Json to_json_or_repr(py::handle value) {
 
 bool is_mapping(py::handle value) { return py::isinstance<py::dict>(value) || py::hasattr(value, "keys"); }
 
-py::object from_json(const Json& value) { return std::visit(InPythonTerms(), value.variant()); }
+py::object from_json(const Json& value) { return std::visit(ToPython(), value.variant()); }
 
 py::object from_json(const text::JsonObject& members) {
   py::dict mapping;

@@ -14,7 +14,7 @@ namespace qv_sdk::python {
 void route_log_lines();
 
 /// Passes the queued lines to `logging`. Python's current error stays as it is.
-void pass_on_log_lines();
+void forward_log_lines();
 
 /// Passes on the queued lines, before the interpreter or the process ends. Later lines go where they went before
 /// `route_log_lines`.

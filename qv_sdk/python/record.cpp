@@ -9,12 +9,12 @@ namespace {
 /// The types of the fields, by the record's class. Classes are never destroyed.
 std::unordered_map<const PyObject*, std::vector<TypeText>> types_of_records;
 
-std::string written_out(TypeText type) {
+std::string with_class_names(TypeText type) {
   std::string text;
   for (const char character : std::string_view(type.text)) {
     if (character == '%') {
-      const py::handle held = py::detail::get_type_handle(**type.classes++, true);
-      text += from_str(held.attr("__module__")) + "." + from_str(held.attr("__name__"));
+      const py::handle python_type = py::detail::get_type_handle(**type.classes++, true);
+      text += from_str(python_type.attr("__module__")) + "." + from_str(python_type.attr("__name__"));
     } else {
       text += character;
     }
@@ -31,7 +31,7 @@ py::object field_types(py::handle type) {
   }
   py::dict texts;
   for (std::size_t i = 0; i < found->second.size(); ++i) {
-    texts[type.attr("__match_args__")[py::int_(i)]] = written_out(found->second[i]);
+    texts[type.attr("__match_args__")[py::int_(i)]] = with_class_names(found->second[i]);
   }
   return texts;
 }
@@ -43,12 +43,12 @@ py::object read_only(py::object copy) {
   return py::module_::import("qv_sdk._read_only").attr("read_only")(copy);
 }
 
-void Shape::add(const char* name, TypeText type, const char* doc, py::object preset) {
-  fields_.push_back({name, name, type, doc, std::move(preset)});
+void RecordShape::add(const char* name, TypeText type, const char* doc, py::object default_value) {
+  fields_.push_back({name, name, type, doc, std::move(default_value)});
 }
 
-std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwargs& by_name) const {
-  const auto refuse_call = [this](const std::string& complaint) { throw py::type_error(type_ + "() " + complaint); };
+std::vector<py::object> RecordShape::bind(const py::args& by_position, const py::kwargs& by_name) const {
+  const auto refuse_call = [this](const std::string& problem) { throw py::type_error(type_ + "() " + problem); };
 
   if (by_position.size() > fields_.size()) {
     refuse_call("takes " + std::to_string(fields_.size()) + " arguments but " + std::to_string(by_position.size()) +
@@ -66,7 +66,7 @@ std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwarg
       ++named;
     } else if (i < by_position.size()) {
       values[i] = by_position[i];
-    } else if (!field.preset) {
+    } else if (!field.default_value) {
       refuse_call("missing required argument '" + field.name + "'");
     }
   }
@@ -81,25 +81,25 @@ std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwarg
   return values;
 }
 
-std::string Shape::refusal(std::size_t field, const std::string& what) const {
+std::string RecordShape::refusal(std::size_t field, const std::string& what) const {
   return type_ + "() doesn't take " + what + " for '" + fields_[field].name + "'";
 }
 
 /// The first line is the form from which Python's `help()` and editors take a signature.
-std::string Shape::documentation(const char* doc) const {
+std::string RecordShape::documentation(const char* doc) const {
   std::string signature;
-  std::string described;
+  std::string descriptions;
   for (const Field& field : fields_) {
     signature += (signature.empty() ? "" : ", ") + field.name;
-    if (field.preset) {
-      signature += "=" + std::string(py::repr(field.preset));
+    if (field.default_value) {
+      signature += "=" + std::string(py::repr(field.default_value));
     }
-    described += "\n" + field.name + ": " + field.doc;
+    descriptions += "\n" + field.name + ": " + field.doc;
   }
-  return type_ + "(" + signature + ")\n--\n\n" + doc + "\n" + described;
+  return type_ + "(" + signature + ")\n--\n\n" + doc + "\n" + descriptions;
 }
 
-void Shape::give_methods(const py::object& type) const {
+void RecordShape::add_methods(const py::object& type) const {
   py::tuple names(fields_.size());
   std::vector<TypeText>& types = types_of_records[type.ptr()];
   for (std::size_t i = 0; i < fields_.size(); ++i) {
@@ -113,34 +113,34 @@ void Shape::give_methods(const py::object& type) const {
     }
     return result;
   };
-  const auto give = [&type](const char* name, const auto& method) {
+  const auto add_method = [&type](const char* name, const auto& method) {
     type.attr(name) = py::cpp_function(method, py::name(name), py::is_method(type));
   };
 
-  give("__eq__", [values](const py::object& record, const py::object& other) -> py::object {
+  add_method("__eq__", [values](const py::object& record, const py::object& other) -> py::object {
     if (!py::type::of(record).is(py::type::of(other))) {
       return py::reinterpret_borrow<py::object>(Py_NotImplemented);
     }
     return py::bool_(values(record).equal(values(other)));
   });
-  give("__hash__", [values](const py::object& record) { return py::hash(values(record)); });
-  give("__repr__", [values, names](const py::object& record) {
+  add_method("__hash__", [values](const py::object& record) { return py::hash(values(record)); });
+  add_method("__repr__", [values, names](const py::object& record) {
     std::string text;
-    const py::tuple held = values(record);
+    const py::tuple field_values = values(record);
     for (std::size_t i = 0; i < names.size(); ++i) {
-      text += (i == 0 ? "" : ", ") + names[i].cast<std::string>() + "=" + std::string(py::repr(held[i]));
+      text += (i == 0 ? "" : ", ") + names[i].cast<std::string>() + "=" + std::string(py::repr(field_values[i]));
     }
     return py::type::of(record).attr("__name__").cast<std::string>() + "(" + text + ")";
   });
-  give("__reduce__",
-       [values](const py::object& record) { return py::make_tuple(py::type::of(record), values(record)); });
-  give("__replace__", [names](const py::object& record, const py::kwargs& changed) {
-    py::dict all;
+  add_method("__reduce__",
+             [values](const py::object& record) { return py::make_tuple(py::type::of(record), values(record)); });
+  add_method("__replace__", [names](const py::object& record, const py::kwargs& changed) {
+    py::dict fields;
     for (const py::handle name : names) {
-      all[name] = record.attr(name);
+      fields[name] = record.attr(name);
     }
-    all.attr("update")(changed);
-    return py::type::of(record)(**all);
+    fields.attr("update")(changed);
+    return py::type::of(record)(**fields);
   });
   type.attr("__match_args__") = names;
 }

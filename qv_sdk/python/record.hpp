@@ -50,19 +50,20 @@ TypeText type_text() {
 py::object field_types(py::handle type);
 
 /// The part of a record that doesn't depend on its C++ type: the fields' names, and the Python methods that go by them.
-class Shape {
+class RecordShape {
  public:
-  explicit Shape(const char* type) : type_(type) {}
+  explicit RecordShape(const char* type) : type_(type) {}
 
-  /// Adds a field. `preset` is its default value, as the documentation shows it, or null if the field is required.
-  void add(const char* name, TypeText type, const char* doc, py::object preset);
+  /// Adds a field. `default_value` is its default value, as the documentation shows it, or null if the field is
+  /// required.
+  void add(const char* name, TypeText type, const char* doc, py::object default_value);
 
   /// Returns the class's docstring, with a line for each field.
   std::string documentation(const char* doc) const;
 
   /// Adds to the class what goes by the values of the fields: comparison, hash, repr, copying, `copy.replace` and
   /// `match`.
-  void give_methods(const py::object& type) const;
+  void add_methods(const py::object& type) const;
 
   /// Returns the argument for each field, or null for one that was left out. Throws the TypeError that a Python
   /// function would.
@@ -77,7 +78,7 @@ class Shape {
     py::str keyword;
     TypeText type;
     const char* doc;
-    py::object preset;
+    py::object default_value;
   };
 
   std::string type_;
@@ -99,8 +100,8 @@ template <class Element>
 struct Member<std::vector<Element>> {
   static py::object get(const std::vector<Element>& values) { return tuple_of(values); }
   static std::vector<Element> from_python(py::handle values) {
-    const auto taken = values.cast<std::vector<InPython<Element>>>();
-    return {taken.begin(), taken.end()};
+    const auto elements = values.cast<std::vector<InPython<Element>>>();
+    return {elements.begin(), elements.end()};
   }
 };
 
@@ -159,7 +160,7 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
   py::options in_help;
   in_help.disable_function_signatures();  // the class has one, and those of its methods would bury it
 
-  Shape shape(name);
+  RecordShape shape(name);
   for (const Field<T>& field : fields) {
     shape.add(field.name, field.type, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
   }
@@ -170,7 +171,7 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
     };
     type.def_property_readonly(field.name, py::cpp_function(get, py::name(field.name)), field.doc);
   }
-  shape.give_methods(type);
+  shape.add_methods(type);
   type.def(py::init([fields, shape](const py::args& by_position, const py::kwargs& by_name) {
     const std::vector<py::object> values = shape.bind(by_position, by_name);
     T record{};

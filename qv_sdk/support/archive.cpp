@@ -13,7 +13,7 @@ namespace {
 constexpr std::uint16_t STORED = 0;           // any other entry of ours is deflated
 constexpr std::uint32_t MAX_INFLATED = 1032;  // most bytes that deflate can make of one
 
-[[noreturn]] void damaged(const std::filesystem::path& path) {
+[[noreturn]] void throw_damaged(const std::filesystem::path& path) {
   throw std::runtime_error(path.string() + " is not a readable zip archive");
 }
 
@@ -24,17 +24,17 @@ class Bytes {
   Bytes(const platform::File& file, const std::filesystem::path& path, std::uint64_t offset, std::size_t size)
       : path_(path) {
     if (size > file.status().size) {
-      damaged(path_);
+      throw_damaged(path_);
     }
     bytes_ = file.read(offset, size);
     if (bytes_.size() != size) {
-      damaged(path_);
+      throw_damaged(path_);
     }
   }
 
   std::string_view text(std::size_t at, std::size_t size) const {
     if (at > bytes_.size() || size > bytes_.size() - at) {
-      damaged(path_);
+      throw_damaged(path_);
     }
     return std::string_view(bytes_).substr(at, size);
   }
@@ -70,7 +70,7 @@ std::string inflated(std::string_view packed, std::size_t size) {
 }
 
 /// Returns the record that ends an archive and says where its directory is. A comment may follow it, but seldom does.
-Bytes closing_record(const platform::File& file, const std::filesystem::path& path) {
+Bytes end_record(const platform::File& file, const std::filesystem::path& path) {
   constexpr std::size_t SIZE = 22;
   const std::uint64_t file_size = file.status().size;
   for (const std::size_t comment : {0U, 0xffffU}) {
@@ -80,7 +80,7 @@ Bytes closing_record(const platform::File& file, const std::filesystem::path& pa
       return {file, path, file_size - tail_size + at, SIZE};
     }
   }
-  damaged(path);
+  throw_damaged(path);
 }
 
 }  // namespace
@@ -92,13 +92,13 @@ Archive::Archive(std::filesystem::path path) : path_(std::move(path)) {
     return;
   }
   const platform::File file(path_, platform::File::Use::READ);
-  const Bytes end = closing_record(file, path_);
+  const Bytes end = end_record(file, path_);
   const Bytes directory(file, path_, end.u32(16), end.u32(12));
 
   std::size_t at = 0;
   for (std::size_t left = end.u16(10); left > 0; --left) {
     if (directory.text(at, 4) != "PK\x01\x02") {
-      damaged(path_);
+      throw_damaged(path_);
     }
     const std::size_t name_size = directory.u16(at + 28);
     entries_.emplace(directory.text(at + HEADER_SIZE, name_size), Entry{.method = directory.u16(at + 10),
@@ -124,12 +124,12 @@ std::string Archive::read(std::string_view name) const {
 
   // The memory for a deflated entry is allocated before its bytes can prove the claimed size wrong.
   if (entry.method != STORED && entry.size / MAX_INFLATED > entry.packed_size) {
-    damaged(path_);
+    throw_damaged(path_);
   }
   const std::string_view raw = packed.text(0, entry.packed_size);
   std::string data = entry.method == STORED ? std::string(raw) : inflated(raw, entry.size);
   if (crc32_z(0, reinterpret_cast<const Bytef*>(data.data()), data.size()) != entry.checksum) {
-    damaged(path_);  // running damaged code would crash the interpreter
+    throw_damaged(path_);  // running damaged code would crash the interpreter
   }
   return data;
 }

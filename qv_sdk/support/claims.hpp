@@ -16,20 +16,20 @@ class Claims {
   using Claim = std::shared_ptr<const Name>;
 
   /// `on_release` is called whenever a name becomes free.
-  explicit Claims(std::function<void()> on_release = {}) : held_(std::make_shared<Held>()) {
-    held_->on_release = std::move(on_release);
+  explicit Claims(std::function<void()> on_release = {}) : state_(std::make_shared<State>()) {
+    state_->on_release = std::move(on_release);
   }
 
   /// Returns null if the name is taken.
   Claim try_claim(const Name& name) {
-    const auto [entry, is_free] = held_->names.insert(name);
-    return is_free ? Claim(&*entry, [held = held_](const Name* of) { held->release(*of); }) : nullptr;
+    const auto [entry, is_free] = state_->names.insert(name);
+    return is_free ? Claim(&*entry, [state = state_](const Name* of) { state->release(*of); }) : nullptr;
   }
 
-  bool has(const Name& name) const { return held_->names.contains(name); }
+  bool has(const Name& name) const { return state_->names.contains(name); }
 
  private:
-  struct Held {
+  struct State {
     void release(const Name& name) {
       names.erase(names.find(name));
       if (on_release) {
@@ -41,7 +41,7 @@ class Claims {
     std::function<void()> on_release;
   };
 
-  std::shared_ptr<Held> held_;
+  std::shared_ptr<State> state_;
 };
 
 }  // namespace qv_sdk

@@ -14,7 +14,7 @@ class DetachedThread {
   DetachedThread(const char* name, std::function<void()> body);
 
   /// Blocks until `body` has ended, for at most this long. Returns whether it has.
-  bool wait(RealSeconds most) const { return ended_->wait(most); }
+  bool wait(RealSeconds timeout) const { return ended_->wait(timeout); }
   void wait() const { ended_->wait(); }
 
  private:

@@ -28,7 +28,7 @@ void write_whole(const fs::path& path, std::string_view content, const fs::path&
     File file(staging, File::Use::APPEND);
     file.write(content);
     if (!model.empty()) {
-      platform::share_like(staging, model);
+      platform::copy_owner_and_permissions(staging, model);
     }
     if (use == Use::REPLACE_SOON) {
       fs::rename(staging, path);
@@ -43,8 +43,8 @@ void write_whole(const fs::path& path, std::string_view content, const fs::path&
     }
     folder.flush();  // otherwise the name may still be that of the old file after a power cut
   } catch (const fs::filesystem_error&) {
-    std::error_code lesser;
-    fs::remove(staging, lesser);
+    std::error_code ignored;
+    fs::remove(staging, ignored);
     throw;
   }
 }

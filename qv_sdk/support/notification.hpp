@@ -17,9 +17,9 @@ class Notification {
   }
 
   /// Blocks until the flag is set, for at most this long. Returns whether it is.
-  bool wait(RealSeconds most) const {
+  bool wait(RealSeconds timeout) const {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, to_duration(most), [this] { return is_notified_; });
+    return changed_.wait_for(lock, to_duration(timeout), [this] { return is_notified_; });
   }
   void wait() const {
     std::unique_lock lock(mutex_);

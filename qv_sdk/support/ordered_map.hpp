@@ -20,34 +20,34 @@ class OrderedMap {
   ~OrderedMap() = default;
 
   const Value* find(std::string_view name) const {
-    const auto place = places_.find(name);
-    return place == places_.end() ? nullptr : &place->second->second;
+    const auto entry = index_.find(name);
+    return entry == index_.end() ? nullptr : &entry->second->second;
   }
   Value* find(std::string_view name) { return const_cast<Value*>(std::as_const(*this).find(name)); }
 
   void set(std::string_view name, Value value) {
-    if (Value* const present = find(name)) {
-      *present = std::move(value);
+    if (Value* const existing = find(name)) {
+      *existing = std::move(value);
       return;
     }
     const auto entry = entries_.emplace(entries_.end(), name, std::move(value));
-    places_.emplace(entry->first, entry);
+    index_.emplace(entry->first, entry);
   }
 
   void erase(std::string_view name) {
-    if (const auto place = places_.extract(name)) {
-      entries_.erase(place.mapped());
+    if (const auto position = index_.extract(name)) {
+      entries_.erase(position.mapped());
     }
   }
 
   void clear() {
-    places_.clear();
+    index_.clear();
     entries_.clear();
   }
 
   /// Moves the entries out of a map that isn't needed any more.
   auto release() && {
-    places_.clear();
+    index_.clear();
     return std::move(entries_);
   }
 
@@ -59,7 +59,7 @@ class OrderedMap {
   using Entries = std::list<std::pair<std::string, Value>>;
 
   Entries entries_;
-  std::map<std::string_view, typename Entries::iterator> places_;
+  std::map<std::string_view, typename Entries::iterator> index_;
 };
 
 }  // namespace qv_sdk

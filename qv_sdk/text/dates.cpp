@@ -49,28 +49,28 @@ std::optional<microseconds> time_of_day(std::optional<int> h, std::optional<int>
   return hours(*h) + minutes(*m) + seconds(*s);
 }
 
-/// A text that is read by a form such as "YYYY-MM-DD". `FIELDS` are the letters that stand for digits.
-class Form {
+/// A text that is parsed by a format such as "YYYY-MM-DD". `FIELDS` are the letters that stand for digits.
+class DateFormat {
  public:
-  Form(std::string_view form, std::string_view text) : form_(form), text_(text) {}
+  DateFormat(std::string_view format, std::string_view text) : format_(format), text_(text) {}
 
-  bool fits() const {
-    return std::ranges::equal(form_, text_, [](char wanted, char given) {
+  bool matches() const {
+    return std::ranges::equal(format_, text_, [](char wanted, char given) {
       return FIELDS.find(wanted) == std::string_view::npos ? given == wanted : is_digit(given);
     });
   }
 
-  bool has(char field) const { return form_.find(field) != std::string_view::npos; }
+  bool has(char field) const { return format_.find(field) != std::string_view::npos; }
 
-  std::optional<int> get(char field, int otherwise = 0) const {
-    const std::size_t first = form_.find(field);
-    return has(field) ? small_number(text_.substr(first, form_.rfind(field) + 1 - first)) : otherwise;
+  std::optional<int> get(char field, int default_value = 0) const {
+    const std::size_t first = format_.find(field);
+    return has(field) ? small_number(text_.substr(first, format_.rfind(field) + 1 - first)) : default_value;
   }
 
  private:
   static constexpr std::string_view FIELDS = "YMDwhms";
 
-  std::string_view form_;
+  std::string_view format_;
   std::string_view text_;
 };
 
@@ -78,16 +78,16 @@ class Form {
 std::optional<microseconds> read_iso_time(std::string_view text) {
   const std::string_view whole = before_first(text, ".,");
   for (const std::string_view name : {"hh:mm:ss", "hhmmss", "hh:mm", "hhmm", "hh"}) {
-    const Form form(name, whole);
-    if (!form.fits()) {
+    const DateFormat format(name, whole);
+    if (!format.matches()) {
       continue;
     }
-    const auto time = time_of_day(form.get('h'), form.get('m'), form.get('s'));
+    const auto time = time_of_day(format.get('h'), format.get('m'), format.get('s'));
     if (!time || whole == text) {
       return time;
     }
     std::string fraction(text.substr(whole.size() + 1));
-    if (!form.has('s') || !is_digits(fraction)) {
+    if (!format.has('s') || !is_digits(fraction)) {
       return std::nullopt;
     }
     fraction.resize(6, '0');
@@ -176,21 +176,21 @@ std::optional<microseconds> read_http_zone(std::string_view word) {
     const auto* const zone = std::ranges::find(AMERICAN_ZONES, word, &std::pair<std::string_view, int>::first);
     return hours(zone == AMERICAN_ZONES.end() ? 0 : zone->second);
   }
-  const Form form(word.starts_with('-') ? "-hhmm" : "+hhmm", word);
-  const auto offset = form.fits() ? time_of_day(form.get('h'), form.get('m'), 0) : std::nullopt;
+  const DateFormat format(word.starts_with('-') ? "-hhmm" : "+hhmm", word);
+  const auto offset = format.matches() ? time_of_day(format.get('h'), format.get('m'), 0) : std::nullopt;
   return offset && word.starts_with('-') ? -*offset : offset;
 }
 
 /// Parses "Sun, 06 Nov 1994 08:49:37 GMT" quickly, since servers send two such dates with every file. Returns
-/// `std::nullopt` for any other form.
+/// `std::nullopt` for any other format.
 std::optional<DateTime> read_usual_http_date(std::string_view text) {
   constexpr std::size_t LENGTH = 29;
   if (text.size() != LENGTH || !text.ends_with(" GMT") || !number_of(lower(text.substr(0, 3)), WEEKDAYS)) {
     return std::nullopt;
   }
-  const Form day(", DD ", text.substr(3, 5));
-  const Form rest(" YYYY hh:mm:ss", text.substr(11, 14));
-  if (!day.fits() || !rest.fits()) {
+  const DateFormat day(", DD ", text.substr(3, 5));
+  const DateFormat rest(" YYYY hh:mm:ss", text.substr(11, 14));
+  if (!day.matches() || !rest.matches()) {
     return std::nullopt;
   }
   const auto date = calendar_date(rest.get('Y'), number_of(lower(text.substr(8, 3)), MONTHS), day.get('D'));
@@ -209,12 +209,12 @@ std::optional<DateTime> read_iso_date(std::string_view text) {
   // Any character may separate the time, so a week date can fit two forms. The one by which the rest can be parsed
   // counts.
   for (const std::string_view name : {"YYYY-MM-DD", "YYYYMMDD", "YYYY-Www-D", "YYYYWwwD", "YYYY-Www", "YYYYWww"}) {
-    const Form form(name, text.substr(0, name.size()));
-    if (!form.fits()) {
+    const DateFormat format(name, text.substr(0, name.size()));
+    if (!format.matches()) {
       continue;
     }
-    const auto day = form.has('w') ? week_date(form.get('Y'), form.get('w'), form.get('D', 1))
-                                   : calendar_date(form.get('Y'), form.get('M'), form.get('D'));
+    const auto day = format.has('w') ? week_date(format.get('Y'), format.get('w'), format.get('D', 1))
+                                     : calendar_date(format.get('Y'), format.get('M'), format.get('D'));
     if (const auto result = day ? with_iso_time(*day, text.substr(name.size())) : std::nullopt) {
       return result;
     }

@@ -37,18 +37,18 @@ bool take_one(std::string_view& mask, char32_t point) {
 bool glob_matches(std::string_view mask, std::string_view text) {
   // Only the last star ever has to be tried with more characters: what an earlier one could match, that one can too.
   std::optional<std::string_view> after_star;
-  std::string_view not_taken;
+  std::string_view retry_from;
   while (!text.empty()) {
     if (consume_prefix(mask, "*")) {
       after_star = mask;
-      not_taken = text;
+      retry_from = text;
     } else if (mask.empty() || !take_one(mask, take_first(text))) {
       if (!after_star) {
         return false;
       }
-      take_first(not_taken);
+      take_first(retry_from);
       mask = *after_star;
-      text = not_taken;
+      text = retry_from;
     }
   }
   return mask.find_first_not_of('*') == std::string_view::npos;

@@ -37,11 +37,11 @@ bool are_few_and_unique(const std::vector<JsonMember>& members) {
   std::bitset<128> seen;
   for (auto member = members.begin(); member != members.end(); ++member) {
     const std::string& name = member->name;
-    const std::size_t look = (name.size() * 37 + static_cast<unsigned char>(name[name.size() / 2])) % seen.size();
-    if (seen[look] && std::ranges::find(members.begin(), member, name, &JsonMember::name) != member) {
+    const std::size_t hash = (name.size() * 37 + static_cast<unsigned char>(name[name.size() / 2])) % seen.size();
+    if (seen[hash] && std::ranges::find(members.begin(), member, name, &JsonMember::name) != member) {
       return false;
     }
-    seen[look] = true;
+    seen[hash] = true;
   }
   return true;
 }
@@ -60,8 +60,8 @@ std::vector<const JsonMember*> by_name(const JsonObject& object) {
 /// large objects.
 bool are_equal(const JsonObject& one, const JsonObject& other, const auto& are_equal_values) {
   return one.size() == other.size() &&
-         std::ranges::equal(by_name(one), by_name(other), [&](const JsonMember* mine, const JsonMember* its) {
-           return mine->name == its->name && are_equal_values(mine->value, its->value);
+         std::ranges::equal(by_name(one), by_name(other), [&](const JsonMember* left, const JsonMember* right) {
+           return left->name == right->name && are_equal_values(left->value, right->value);
          });
 }
 
@@ -102,13 +102,13 @@ std::optional<std::string> JsonObject::merge_repeated() {
   merged.reserve(members_.size());           // so that the index's pointers stay valid
   std::map<std::string_view, Json*> values;  // not a hash table, for which a stranger could choose colliding names
   for (JsonMember& member : members_) {
-    const auto place = values.lower_bound(member.name);
-    if (place == values.end() || place->first != member.name) {
-      JsonMember& kept = merged.emplace_back(std::move(member));
-      values.emplace_hint(place, kept.name, &kept.value);
+    const auto position = values.lower_bound(member.name);
+    if (position == values.end() || position->first != member.name) {
+      JsonMember& first = merged.emplace_back(std::move(member));
+      values.emplace_hint(position, first.name, &first.value);
       continue;
     }
-    *place->second = std::move(member.value);
+    *position->second = std::move(member.value);
     if (!first_repeated) {
       first_repeated = member.name;
     }
@@ -130,8 +130,8 @@ const Json& JsonObject::operator[](std::string_view name) const {
 }
 
 void JsonObject::set(std::string_view name, Json value) {
-  if (Json* const present = find(name)) {
-    *present = std::move(value);
+  if (Json* const existing = find(name)) {
+    *existing = std::move(value);
   } else {
     members_.push_back({std::string(name), std::move(value)});
   }

@@ -176,26 +176,26 @@ inline const JsonMember* JsonObject::end() const { return members_.data() + memb
 inline std::size_t JsonObject::size() const { return members_.size(); }
 inline bool JsonObject::empty() const { return members_.empty(); }
 
-/// Returns an array of the range's values, or of what `form` returns for each.
-template <class Form = std::identity>
-JsonArray array_of(const auto& values, Form form = {}) {
+/// Returns an array of the range's values, or of what `convert` returns for each.
+template <class Convert = std::identity>
+JsonArray array_of(const auto& values, Convert convert = {}) {
   JsonArray array;
   array.reserve(std::size(values));
   for (const auto& value : values) {
-    array.emplace_back(std::invoke(form, value));
+    array.emplace_back(std::invoke(convert, value));
   }
   return array;
 }
 
-/// Returns an object with the names of a mapping's members, each with what `form` returns for its name and value. Built
-/// in one step, since a client may decide how many there are.
-JsonObject object_of(const auto& members, auto form) {
-  std::vector<JsonMember> made;
-  made.reserve(std::size(members));
+/// Returns an object with the names of a mapping's members, each with what `convert` returns for its name and value.
+/// Built in one step, since a client may decide how many there are.
+JsonObject object_of(const auto& members, auto convert) {
+  std::vector<JsonMember> converted;
+  converted.reserve(std::size(members));
   for (const auto& [name, value] : members) {
-    made.push_back({name, std::invoke(form, name, value)});
+    converted.push_back({name, std::invoke(convert, name, value)});
   }
-  return JsonObject(std::move(made));
+  return JsonObject(std::move(converted));
 }
 
 /// Returns the truth of a value in Python: false for null, false, zero, and an empty text, array or object.
@@ -208,8 +208,8 @@ std::optional<std::int64_t> to_integer(const Json& value);
 /// Returns the object or array that `value` holds, or an empty one if `value` is of another type.
 template <class Container>
 Container or_empty(Json value) {
-  auto* const held = value.get_if<Container>();
-  return held != nullptr ? std::move(*held) : Container();
+  auto* const container = value.get_if<Container>();
+  return container != nullptr ? std::move(*container) : Container();
 }
 
 /// Returns the elements of an array, converted by `to_text`, or none if the value isn't an array.

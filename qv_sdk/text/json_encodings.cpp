@@ -9,7 +9,7 @@ using namespace std::string_view_literals;
 struct Encoding {
   std::size_t width = 1;  ///< bytes of a unit
   bool big_endian = false;
-  std::size_t mark = 0;  ///< bytes of the byte-order mark
+  std::size_t mark_size = 0;  ///< bytes of the byte-order mark
 };
 
 struct Mark {
@@ -28,7 +28,7 @@ Encoding encoding_of(std::string_view bytes) {
       return mark.encoding;
     }
   }
-  const auto is_zero = [&](std::size_t place) { return place < bytes.size() && bytes[place] == 0; };
+  const auto is_zero = [&](std::size_t index) { return index < bytes.size() && bytes[index] == 0; };
   if (is_zero(0)) {
     return {is_zero(1) ? 4U : 2U, true};
   }
@@ -46,34 +46,34 @@ constexpr bool ends_pair(char32_t unit) { return unit >= 0xdc00 && unit < 0xe000
 std::string json_in_utf8(std::string bytes) {
   const Encoding encoding = encoding_of(bytes);
   if (encoding.width == 1) {
-    bytes.erase(0, encoding.mark);
+    bytes.erase(0, encoding.mark_size);
     return bytes;
   }
   std::string text;
-  char32_t begun = 0;  // the first half of a pair, which only UTF-16 has
-  for (std::size_t at = encoding.mark; at < bytes.size(); at += encoding.width) {
+  char32_t high_half = 0;  // the first half of a pair, which only UTF-16 has
+  for (std::size_t at = encoding.mark_size; at < bytes.size(); at += encoding.width) {
     if (bytes.size() - at < encoding.width) {
       return bytes;
     }
     char32_t unit = 0;
     for (std::size_t i = 0; i < encoding.width; ++i) {
-      const std::size_t place = encoding.big_endian ? i : encoding.width - 1 - i;
-      unit = unit << 8 | static_cast<unsigned char>(bytes[at + place]);
+      const std::size_t index = encoding.big_endian ? i : encoding.width - 1 - i;
+      unit = unit << 8 | static_cast<unsigned char>(bytes[at + index]);
     }
     if (unit > 0x10ffff) {
       return bytes;
     }
-    if (begun != 0 && ends_pair(unit)) {
-      unit = 0x10000 + ((begun - 0xd800) << 10) + (unit - 0xdc00);
-    } else if (begun != 0) {
-      append(text, begun);
+    if (high_half != 0 && ends_pair(unit)) {
+      unit = 0x10000 + ((high_half - 0xd800) << 10) + (unit - 0xdc00);
+    } else if (high_half != 0) {
+      append(text, high_half);
     }
-    begun = encoding.width == 2 && begins_pair(unit) ? unit : 0;
-    if (begun == 0) {
+    high_half = encoding.width == 2 && begins_pair(unit) ? unit : 0;
+    if (high_half == 0) {
       append(text, unit);
     }
   }
-  return begun == 0 ? text : bytes;
+  return high_half == 0 ? text : bytes;
 }
 
 }  // namespace qv_sdk::text

@@ -41,14 +41,14 @@ std::vector<std::string> tokens_of(const Json& pointer) {
     throw PointerError("a pointer is a string, got " + std::string(type_name(pointer)));
   }
   std::vector<std::string> tokens;
-  std::string_view way = *written;
-  if (way.empty()) {
+  std::string_view rest = *written;
+  if (rest.empty()) {
     return tokens;
   }
-  if (!consume_prefix(way, "/")) {
+  if (!consume_prefix(rest, "/")) {
     throw PointerError(repr(pointer) + ": a pointer starts with '/'");
   }
-  for (const std::string_view token : split(way, "/")) {
+  for (const std::string_view token : split(rest, "/")) {
     tokens.push_back(decoded(token));
   }
   return tokens;
@@ -60,15 +60,15 @@ std::optional<std::size_t> index_in(std::size_t size, std::string_view token) {
   return index && std::cmp_less(*index, size) ? std::optional<std::size_t>(*index) : std::nullopt;
 }
 
-std::string why_nothing(const Json& pointer, const std::string& token, Parts parts) {
-  const std::string place = repr(pointer) + ": ";
+std::string not_found_message(const Json& pointer, const std::string& token, Parts parts) {
+  const std::string prefix = repr(pointer) + ": ";
   switch (parts) {
     case Parts::NAMED:
-      return place + "no " + repr(token) + " here";
+      return prefix + "no " + repr(token) + " here";
     case Parts::NUMBERED:
-      return place + "no index " + repr(token) + " here";
+      return prefix + "no index " + repr(token) + " here";
     default:
-      return place + repr(token) + " goes inside a value that has no parts";
+      return prefix + repr(token) + " goes inside a value that has no parts";
   }
 }
 

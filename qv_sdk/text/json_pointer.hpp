@@ -35,7 +35,7 @@ std::vector<std::string> tokens_of(const Json& pointer);
 std::optional<std::size_t> index_in(std::size_t size, std::string_view token);
 
 /// Returns the message for a token that names no part of a value.
-std::string why_nothing(const Json& pointer, const std::string& token, Parts parts);
+std::string not_found_message(const Json& pointer, const std::string& token, Parts parts);
 
 /// Returns the value that a pointer names inside `value`. `part_of(value, token)` returns the kind of parts that the
 /// value has, and the one that the token names, if it exists. Throws PointerError.
@@ -44,7 +44,7 @@ Value follow_pointer(Value value, const Json& pointer, auto part_of) {
   for (const std::string& token : tokens_of(pointer)) {
     std::pair<Parts, std::optional<Value>> found = part_of(value, token);
     if (!found.second) {
-      throw PointerError(why_nothing(pointer, token, found.first));
+      throw PointerError(not_found_message(pointer, token, found.first));
     }
     value = *std::move(found.second);
   }

@@ -25,9 +25,9 @@ class JsonReader {
   JsonReader(std::string_view text, JsonRules rules) : text_(text), rules_(rules), at_(text.data()) {}
 
   Json read_document() {
-    if (const std::size_t place = find_invalid(text_); place != std::string_view::npos) {
-      const auto byte = static_cast<unsigned char>(text_[place]);
-      throw JsonError(Fault::ENCODING, fmt::format("byte {:#04x} in position {} is not UTF-8", byte, place));
+    if (const std::size_t position = find_invalid(text_); position != std::string_view::npos) {
+      const auto byte = static_cast<unsigned char>(text_[position]);
+      throw JsonError(Fault::ENCODING, fmt::format("byte {:#04x} in position {} is not UTF-8", byte, position));
     }
     if (text_.starts_with("\ufeff")) {
       fail("Unexpected byte-order mark", at_);
@@ -70,11 +70,10 @@ class JsonReader {
     at_ = std::find_if_not(at_, end(), [](char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; });
   }
 
-  [[noreturn]] void fail(std::string_view complaint, const char* place, Fault fault = Fault::GRAMMAR) const {
-    const std::string_view before(text_.begin(), place);
-    throw JsonError(fault,
-                    fmt::format("{}: line {} column {} (char {})", complaint, std::ranges::count(before, '\n') + 1,
-                                length(after_last(before, "\n")) + 1, length(before)));
+  [[noreturn]] void fail(std::string_view message, const char* position, Fault fault = Fault::GRAMMAR) const {
+    const std::string_view before(text_.begin(), position);
+    throw JsonError(fault, fmt::format("{}: line {} column {} (char {})", message, std::ranges::count(before, '\n') + 1,
+                                       length(after_last(before, "\n")) + 1, length(before)));
   }
 
   [[gnu::flatten]] void read_value(Json::Variant& value, std::size_t depth) {

@@ -38,15 +38,15 @@ inline const char* skip_plain(const char* at, const char* end) {
   return at;
 }
 
-/// Copies a text to `place`, and returns whether all of it is plain ASCII. Copies `STEP` bytes at once, or as many as a
-/// shorter text allows. The last step overlaps the one before it, so that no bytes are left to copy singly.
+/// Copies a text to `target`, and returns whether all of it is plain ASCII. Copies `STEP` bytes at once, or as many as
+/// a shorter text allows. The last step overlaps the one before it, so that no bytes are left to copy singly.
 template <std::size_t STEP = 16>
-inline bool copy_and_check(std::string_view text, char* place) {
+inline bool copy_and_check(std::string_view text, char* target) {
   if (text.size() < STEP) {
     if constexpr (STEP == 1) {
       return true;
     } else {
-      return copy_and_check<STEP / 2>(text, place);
+      return copy_and_check<STEP / 2>(text, target);
     }
   }
   using Bytes [[gnu::vector_size(STEP)]] = signed char;  // signed, so that bytes beyond ASCII are negative
@@ -54,7 +54,7 @@ inline bool copy_and_check(std::string_view text, char* place) {
   const auto copy = [&](std::size_t at) {
     Bytes bytes{};
     std::memcpy(&bytes, text.data() + at, STEP);
-    std::memcpy(place + at, &bytes, STEP);
+    std::memcpy(target + at, &bytes, STEP);
     special |= (bytes < ' ') | (bytes == '"') | (bytes == '\\') | (bytes == 0x7f);
   };
   for (std::size_t at = 0; at + STEP < text.size(); at += STEP) {

@@ -22,42 +22,42 @@ class Output {
   Output(const Output&) = delete;  // it points into itself
   Output& operator=(const Output&) = delete;
 
-  void put(char byte) { *claim(1) = byte; }
-  void put(std::string_view bytes) { std::memcpy(claim(bytes.size()), bytes.data(), bytes.size()); }
+  void put(char byte) { *extend(1) = byte; }
+  void put(std::string_view bytes) { std::memcpy(extend(bytes.size()), bytes.data(), bytes.size()); }
 
-  /// Returns the place for the next `count` bytes, which the caller fills.
-  char* claim(std::size_t count) {
+  /// Appends `count` bytes, which the caller fills, and returns where they begin.
+  char* extend(std::size_t count) {
     if (count > static_cast<std::size_t>(end_ - next_)) {
       grow(count);
     }
     return std::exchange(next_, next_ + count);
   }
 
-  void give_back(std::size_t count) { next_ -= count; }
+  void shrink(std::size_t count) { next_ -= count; }
 
   std::string finish() && {
-    room_.resize(size());
-    return std::move(room_);
+    buffer_.resize(size());
+    return std::move(buffer_);
   }
 
  private:
-  std::size_t size() const { return static_cast<std::size_t>(next_ - room_.data()); }
+  std::size_t size() const { return static_cast<std::size_t>(next_ - buffer_.data()); }
 
   [[gnu::noinline]] void grow(std::size_t count) {
     const std::size_t used = size();
-    room_.resize(2 * (used + count));
-    next_ = room_.data() + used;
-    end_ = room_.data() + room_.size();
+    buffer_.resize(2 * (used + count));
+    next_ = buffer_.data() + used;
+    end_ = buffer_.data() + buffer_.size();
   }
 
-  std::string room_ = std::string(256, '\0');
-  char* next_ = room_.data();
-  char* end_ = room_.data() + room_.size();
+  std::string buffer_ = std::string(256, '\0');
+  char* next_ = buffer_.data();
+  char* end_ = buffer_.data() + buffer_.size();
 };
 
 class Writer {
  public:
-  explicit Writer(JsonForm form) : form_(form) {}
+  explicit Writer(JsonForm format) : format_(format) {}
 
   std::string write_document(const Json& value) && {
     write(value);
@@ -66,7 +66,7 @@ class Writer {
 
  private:
   void write(const Json& value) {
-    std::visit([this](const auto& held) { write(held); }, value.variant());
+    std::visit([this](const auto& alternative) { write(alternative); }, value.variant());
   }
 
   void write(std::nullptr_t) { output_.put("null"); }
@@ -81,7 +81,7 @@ class Writer {
   void write(double number) {
     if (std::isfinite(number)) {
       output_.put(write_real(number));
-    } else if (form_.finite) {
+    } else if (format_.finite) {
       write(nullptr);
     } else {
       output_.put(std::isnan(number) ? "NaN" : number > 0 ? "Infinity" : "-Infinity");
@@ -89,10 +89,10 @@ class Writer {
   }
 
   void write(const std::string& text) {
-    char* const place = output_.claim(text.size() + 2);
-    place[0] = place[text.size() + 1] = '"';
-    if (!copy_and_check(text, place + 1)) {
-      output_.give_back(text.size() + 2);
+    char* const target = output_.extend(text.size() + 2);
+    target[0] = target[text.size() + 1] = '"';
+    if (!copy_and_check(text, target + 1)) {
+      output_.shrink(text.size() + 2);
       write_with_specials(text);
     }
   }
@@ -114,14 +114,14 @@ class Writer {
   /// removed.
   void write_special(std::string_view& rest) {
     const std::string_view unescaped(rest.begin(),
-                                     form_.ascii ? rest.begin() : skip_plain<Plain::UTF8>(rest.begin(), rest.end()));
+                                     format_.ascii ? rest.begin() : skip_plain<Plain::UTF8>(rest.begin(), rest.end()));
     if (unescaped.empty()) {
       write_escape(take_first(rest));
       return;
     }
-    if (const std::size_t place = find_invalid(unescaped); place != std::string_view::npos) {
+    if (const std::size_t position = find_invalid(unescaped); position != std::string_view::npos) {
       throw JsonError(JsonError::Fault::ENCODING, fmt::format("a text holds the lone surrogate {}, which UTF-8 lacks",
-                                                              quote(cut(unescaped.substr(place), 1))));
+                                                              quote(cut(unescaped.substr(position), 1))));
     }
     output_.put(unescaped);
     rest.remove_prefix(unescaped.size());
@@ -150,7 +150,7 @@ class Writer {
   void write(const JsonMember& member) {
     write(member.name);
     output_.put(':');
-    if (form_.blanks) {
+    if (format_.blanks) {
       output_.put(' ');
     }
     write(member.value);
@@ -158,7 +158,7 @@ class Writer {
 
   template <class Entries>
   void write_entries(char opening, const Entries& entries, char closing) {
-    if (depth_ == form_.deepest) {
+    if (depth_ == format_.deepest) {
       throw JsonError(JsonError::Fault::DEPTH, "Nested too deeply");
     }
     output_.put(opening);
@@ -168,7 +168,7 @@ class Writer {
       write(*entries.begin());
       for (auto entry = entries.begin() + 1; entry != entries.end(); ++entry) {
         output_.put(',');
-        if (form_.blanks && form_.indent == 0) {
+        if (format_.blanks && format_.indent == 0) {
           output_.put(' ');
         }
         break_line();
@@ -181,28 +181,28 @@ class Writer {
   }
 
   void break_line() {
-    if (form_.indent != 0) {
+    if (format_.indent != 0) {
       output_.put('\n');
-      std::fill_n(output_.claim(depth_ * form_.indent), depth_ * form_.indent, ' ');
+      std::fill_n(output_.extend(depth_ * format_.indent), depth_ * format_.indent, ' ');
     }
   }
 
-  JsonForm form_;
+  JsonForm format_;
   Output output_;
   std::size_t depth_ = 0;
 };
 
 }  // namespace
 
-std::string write_json(const Json& value, JsonForm form) { return Writer(form).write_document(value); }
+std::string write_json(const Json& value, JsonForm format) { return Writer(format).write_document(value); }
 
-std::string write_any_json(const Json& value, JsonForm form) {
-  form.finite = true;
+std::string write_any_json(const Json& value, JsonForm format) {
+  format.finite = true;
   try {
-    return write_json(value, form);
+    return write_json(value, format);
   } catch (const JsonError&) {
-    form.ascii = true;
-    return write_json(value, form);
+    format.ascii = true;
+    return write_json(value, format);
   }
 }
 

@@ -6,12 +6,12 @@
 namespace qv_sdk::text {
 namespace {
 
-/// Returns the text without the code points at one end for which `goes` returns true. `take` is `take_first` or
+/// Returns the text without the code points at one end for which `is_removed` returns true. `take` is `take_first` or
 /// `take_last`.
-template <class Goes>
-std::string_view without(std::string_view text, char32_t (*take)(std::string_view&), Goes goes) {
+template <class Predicate>
+std::string_view trim_while(std::string_view text, char32_t (*take)(std::string_view&), Predicate is_removed) {
   std::string_view rest = text;
-  while (!rest.empty() && goes(take(rest))) {
+  while (!rest.empty() && is_removed(take(rest))) {
     text = rest;
   }
   return text;
@@ -20,15 +20,15 @@ std::string_view without(std::string_view text, char32_t (*take)(std::string_vie
 }  // namespace
 
 std::string_view trim(std::string_view text) {
-  return without(without(text, take_first, is_space), take_last, is_space);
+  return trim_while(trim_while(text, take_first, is_space), take_last, is_space);
 }
 
 std::vector<std::string_view> words(std::string_view text) {
   std::vector<std::string_view> result;
   for (text = trim(text); !text.empty();) {
-    const std::string_view rest = without(text, take_first, [](char32_t point) { return !is_space(point); });
+    const std::string_view rest = trim_while(text, take_first, [](char32_t point) { return !is_space(point); });
     result.push_back(text.substr(0, text.size() - rest.size()));
-    text = without(rest, take_first, is_space);
+    text = trim_while(rest, take_first, is_space);
   }
   return result;
 }

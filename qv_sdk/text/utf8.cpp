@@ -14,7 +14,7 @@ constexpr char32_t LAST_POINT = 0x10ffff;
 constexpr char32_t STRAY_BYTES = 0xdc00;  ///< a stray byte counts as this plus the byte
 
 /// By the length of a sequence, the first code point that needs it. A longer sequence for a smaller one isn't valid.
-constexpr std::array<char32_t, MAX_SEQUENCE_LENGTH + 1> LEAST = {0, 0, 0x80, 0x800, 0x10000};
+constexpr std::array<char32_t, MAX_SEQUENCE_LENGTH + 1> FIRST_POINTS = {0, 0, 0x80, 0x800, 0x10000};
 
 constexpr bool is_continuation(char byte) { return (static_cast<unsigned char>(byte) & 0xc0) == 0x80; }
 
@@ -40,7 +40,7 @@ Decoded decode(std::string_view text) {
     }
     point = point << 6 | (static_cast<unsigned char>(byte) & 0x3fU);
   }
-  return point < LEAST[size] || point > LAST_POINT ? stray : Decoded{point, size};
+  return point < FIRST_POINTS[size] || point > LAST_POINT ? stray : Decoded{point, size};
 }
 
 /// Returns how many bytes at the front are the beginning of a character, and at least 1. `bytes` must not begin with a
@@ -96,11 +96,11 @@ char32_t take_last(std::string_view& text) {
 }
 
 void append(std::string& text, char32_t point) {
-  if (point < LEAST[2]) {
+  if (point < FIRST_POINTS[2]) {
     text += static_cast<char>(point);
     return;
   }
-  const unsigned size = point < LEAST[3] ? 2 : point < LEAST[4] ? 3 : 4;
+  const unsigned size = point < FIRST_POINTS[3] ? 2 : point < FIRST_POINTS[4] ? 3 : 4;
   text += static_cast<char>(0xff00U >> size | point >> 6 * (size - 1));
   for (unsigned left = size - 1; left > 0; --left) {
     text += static_cast<char>(0x80 | (point >> 6 * (left - 1) & 0x3f));
@@ -115,9 +115,9 @@ std::size_t length(std::string_view text) {
   return count;
 }
 
-std::string_view cut(std::string_view text, std::size_t most) {
+std::string_view cut(std::string_view text, std::size_t max_length) {
   std::string_view rest = text;
-  for (; most > 0 && !rest.empty(); --most) {
+  for (; max_length > 0 && !rest.empty(); --max_length) {
     take_first(rest);
   }
   return text.substr(0, text.size() - rest.size());
@@ -126,9 +126,9 @@ std::string_view cut(std::string_view text, std::size_t most) {
 std::size_t find_invalid(std::string_view text) {
   std::string_view rest = text;
   for (skip_ascii(rest); !rest.empty(); skip_ascii(rest)) {
-    const std::size_t place = text.size() - rest.size();
+    const std::size_t position = text.size() - rest.size();
     if (is_surrogate(take_first(rest))) {
-      return place;
+      return position;
     }
   }
   return std::string_view::npos;
@@ -136,10 +136,10 @@ std::size_t find_invalid(std::string_view text) {
 
 std::string replace_invalid(std::string_view bytes) {
   std::string text;
-  for (std::size_t place = 0; (place = find_invalid(bytes)) != std::string_view::npos;) {
-    text += bytes.substr(0, place);
+  for (std::size_t position = 0; (position = find_invalid(bytes)) != std::string_view::npos;) {
+    text += bytes.substr(0, position);
     append(text, U'\ufffd');
-    bytes.remove_prefix(place + broken_size(bytes.substr(place)));
+    bytes.remove_prefix(position + broken_size(bytes.substr(position)));
   }
   return text += bytes;
 }

@@ -50,7 +50,7 @@ void Image::check() const {
 JsonObject Image::to_dict() const { return {{"mime", mime}, {"data", base64(data)}}; }
 
 void Activity::check() const {
-  require(says_something(key), "an activity line needs its key");
+  require(has_text(key), "an activity line needs its key");
   require(params.is<JsonObject>(), fmt::format("activity {}: params must be a mapping", repr(key)));
 }
 
@@ -64,32 +64,32 @@ void ToolResult::check() const {
 }
 
 JsonObject ToolResult::to_dict() const {
-  JsonObject form{{"result", result}};
-  form.set_present({{"images", images.empty() ? Json() : text::array_of(images, &Image::to_dict)},
+  JsonObject json{{"result", result}};
+  json.set_present({{"images", images.empty() ? Json() : text::array_of(images, &Image::to_dict)},
                     {"activity", dict_of(activity)},
                     {"untrusted", unless_empty(untrusted)}});
-  return form;
+  return json;
 }
 
 void Refusal::check() const {
   require(is_code(code), "a refusal's code is UPPER_SNAKE, got " + repr(code));
   const std::string whose = "refusal " + to_text(code);
-  require(says_something(message), whose + ": the message is required");
+  require(has_text(message), whose + ": the message is required");
   require(details.is_null() || details.is<JsonObject>(), whose + ": details must be a mapping");
   require(untrusted.empty() || !details.is_null(), whose + ": untrusted points into details, and there are none");
   check_pointers(untrusted, details);
 }
 
 JsonObject Refusal::to_dict() const {
-  JsonObject form{{"code", code}, {"message", message}};
-  form.set_present({{"hint", hint}, {"details", details}, {"untrusted", unless_empty(untrusted)}});
-  return form;
+  JsonObject json{{"code", code}, {"message", message}};
+  json.set_present({{"hint", hint}, {"details", details}, {"untrusted", unless_empty(untrusted)}});
+  return json;
 }
 
 JsonObject Refusal::to_answer() const {
-  JsonObject form{{"error", to_dict()}};
-  form.set_present({{"activity", dict_of(activity)}});
-  return form;
+  JsonObject json{{"error", to_dict()}};
+  json.set_present({{"activity", dict_of(activity)}});
+  return json;
 }
 
 ToolError::ToolError(Refusal refusal)

@@ -6,9 +6,9 @@
 namespace qv_sdk::tools {
 
 /// Returns whether the value is a text with more than white space in it.
-inline bool says_something(const text::Json& value) {
-  const auto* const written = value.get_if<std::string>();
-  return written != nullptr && !text::is_blank(*written);
+inline bool has_text(const text::Json& value) {
+  const auto* const text = value.get_if<std::string>();
+  return text != nullptr && !text::is_blank(*text);
 }
 
 }  // namespace qv_sdk::tools

@@ -49,7 +49,7 @@ void check_schema(const Json& schema, const std::string& where) {
   for (const auto& [name, property] : *properties) {
     require(property.is<JsonObject>(), "{}: property {} must be a schema", where, repr(name));
     require(is_type(property["type"]), "{}: property {} needs a type", where, repr(name));
-    require(says_something(property["description"]), "{}: property {} needs a description", where, repr(name));
+    require(has_text(property["description"]), "{}: property {} needs a description", where, repr(name));
   }
   const auto is_property = [&](const Json& each) {
     const auto* const name = each.get_if<std::string>();
@@ -62,26 +62,26 @@ void check_schema(const Json& schema, const std::string& where) {
 }
 
 /// Sorts by text, and numbers before texts.
-bool stands_before(const Json& one, const Json& other) {
+bool sorts_before(const Json& one, const Json& other) {
   const auto key = [](const Json& value) { return std::pair(value.is<std::string>(), to_text(value)); };
   return key(one) < key(other);
 }
 
-template <text::Enumeration Word>
-std::vector<Word> words_in(const Json& value, const std::string& where) {
-  const auto* const given = value.get_if<JsonArray>();
-  require(given != nullptr, "{} must be a list", where);
-  std::vector<Word> words;
+template <text::Enumeration Enum>
+std::vector<Enum> enumerators_in(const Json& value, const std::string& where) {
+  const auto* const list = value.get_if<JsonArray>();
+  require(list != nullptr, "{} must be a list", where);
+  std::vector<Enum> enumerators;
   JsonArray unknown;
-  for (const Json& each : *given) {
-    const auto* const word = each.get_if<std::string>();
-    const auto member = word == nullptr ? std::nullopt : text::member_of<Word>(*word);
-    member ? words.push_back(*member) : unknown.push_back(each);
+  for (const Json& each : *list) {
+    const auto* const text = each.get_if<std::string>();
+    const auto member = text == nullptr ? std::nullopt : text::member_of<Enum>(*text);
+    member ? enumerators.push_back(*member) : unknown.push_back(each);
   }
-  std::ranges::sort(unknown, stands_before);
+  std::ranges::sort(unknown, sorts_before);
   require(unknown.empty(), "{}: unknown {}, expected some of {}", where, repr(unknown),
-          repr(text::array_of(text::TEXTS<Word>)));
-  return words;
+          repr(text::array_of(text::TEXTS<Enum>)));
+  return enumerators;
 }
 
 /// Returns the members' names that aren't known, sorted, as a message lists them.
@@ -98,9 +98,9 @@ JsonArray unknown_names(const JsonObject& members, const auto& known) {
 Hints hints_in(const JsonObject& raw) {
   Hints hints;
   for (const auto& [name, member] : HINTS) {
-    if (const Json* const said = raw.find(name)) {
-      require(said->is<bool>(), "hint {} must be true or false", name);
-      hints.*member = said->as<bool>();
+    if (const Json* const value = raw.find(name)) {
+      require(value->is<bool>(), "hint {} must be true or false", name);
+      hints.*member = value->as<bool>();
     }
   }
   return hints;
@@ -109,22 +109,22 @@ Hints hints_in(const JsonObject& raw) {
 }  // namespace
 
 JsonObject Hints::to_dict() const {
-  JsonObject form;
+  JsonObject json;
   for (const auto& [name, member] : HINTS) {
-    form.set(name, this->*member);
+    json.set(name, this->*member);
   }
-  return form;
+  return json;
 }
 
 ToolDeclaration::ToolDeclaration(UncheckedTool declared) {
   const std::string where = "tool " + repr(declared.name);
   require(is_name(declared.name), "{}: the name must match {}", where, NAME_PATTERN);
-  require(says_something(declared.description), "{}: description is required", where);
+  require(has_text(declared.description), "{}: description is required", where);
   check_schema(declared.input_schema, where);
   require(declared.hints.has_value(), "{}: hints must be Hints", where);
-  audience = words_in<Audience>(declared.audience, where + ": audience");
+  audience = enumerators_in<Audience>(declared.audience, where + ": audience");
   require(!audience.empty(), "{}: audience must not be empty", where);
-  requirements = words_in<Requirement>(declared.requirements, where + ": requires");
+  requirements = enumerators_in<Requirement>(declared.requirements, where + ": requires");
   const double seconds = declared.timeout_s.number().value_or(0);
   require(seconds > 0 && seconds <= MAX_TIMEOUT_S, "{}: timeout_s must be a number above 0 and at most {}", where,
           MAX_TIMEOUT_S);
@@ -176,8 +176,8 @@ ToolDeclaration parse_tool(const Json& raw, const std::string& where) {
 
   UncheckedTool declared{raw["name"], raw["description"], raw["input_schema"], hints_in(*hints)};
   const auto take = [&](std::string_view key, Json& field) {
-    if (const Json* const said = fields->find(key)) {
-      field = *said;
+    if (const Json* const value = fields->find(key)) {
+      field = *value;
     }
   };
   take("audience", declared.audience);

@@ -17,7 +17,7 @@ TEST(RunContext, RequestTimeoutAndStop) {
 
   const auto send_request = [&] { return context.call_patiently("m", {}); };
   auto reply = std::async(std::launch::async, send_request);
-  EXPECT_EQ(reply.wait_for(SIGN_OF_LIFE + 0.5s), std::future_status::timeout);
+  EXPECT_EQ(reply.wait_for(KEEP_ALIVE_INTERVAL + 0.5s), std::future_status::timeout);
   EXPECT_EQ(buffer->take().size(), 2) << "the request, and one sign of life";
   context.resolve("r-2", 5, {});
   EXPECT_EQ(reply.get(), text::Json(5));

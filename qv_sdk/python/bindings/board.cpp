@@ -10,14 +10,14 @@ namespace {
 using namespace py::literals;
 
 void update(Board& board, const Text& row_id, const py::kwargs& changes) {
-  text::JsonObject taken;
+  text::JsonObject values;
   try {
-    taken = changes.cast<text::JsonObject>();
+    values = changes.cast<text::JsonObject>();
   } catch (const py::builtin_exception& error) {
     throw BoardError("row " + text::repr(row_id) + " can't be sent: " + error.what());
   }
   const WithoutGil released;
-  board.update(row_id, taken);
+  board.update(row_id, values);
 }
 
 Dicts snapshot(const Board& board) {
@@ -46,20 +46,20 @@ void fill_board(py::module_& module) {
       .def("to_row", &Row::to_row,
            "Returns the dict that is sent to the core. Numbers that aren't finite are None in it.");
 
-  const py::call_guard<WithoutGil> locks;
+  const py::call_guard<WithoutGil> without_gil;
   py::class_<Board>(module, "Board",
                     "Shows a person how your own work goes: `ctx.board.set(Row('pages', 'my.pages', 3, max=10))`.\n"
                     "Just keep it up to date, from any thread; it is sent by itself. The core counts the downloads.")
       .def(py::init<>())
-      .def("set", &Board::set, "row"_a, locks, "Puts a Row at the end, or in the place of the one with its id.")
+      .def("set", &Board::set, "row"_a, without_gil, "Puts a Row at the end, or in the place of the one with its id.")
       .def("update", update, "row_id"_a,
            "Changes a row's `label`, `value`, `unit`, `max` or `params`, by name; None clears the last two.")
       .def(
-          "remove", [](Board& self, const Text& row_id) { self.remove(row_id); }, "row_id"_a, locks,
+          "remove", [](Board& self, const Text& row_id) { self.remove(row_id); }, "row_id"_a, without_gil,
           "Takes a row away, if it is there.")
-      .def("clear", &Board::clear, locks, "Takes all rows away.")
+      .def("clear", &Board::clear, without_gil, "Takes all rows away.")
       .def("snapshot", snapshot, "All rows as they would travel now.")
-      .def("__len__", &Board::size, locks);
+      .def("__len__", &Board::size, without_gil);
 }
 
 }  // namespace qv_sdk::python

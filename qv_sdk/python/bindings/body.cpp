@@ -38,7 +38,7 @@ void fill_body(py::module_& module) {
   const py::object without_parentheses = py::module_::import("builtins").attr("type")[verdict];
   module.attr("OnBody") =
       callable[py::make_tuple(list_of(std::array{view}), verdict | without_parentheses | py::none())];
-  name_public(module, {"BodyVerdict", "BodyView", "Drop", "Keep", "OnBody"});
+  set_public_names(module, {"BodyVerdict", "BodyView", "Drop", "Keep", "OnBody"});
 }
 
 }  // namespace qv_sdk::python

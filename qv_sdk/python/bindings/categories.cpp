@@ -26,16 +26,16 @@ void fill_categories(py::module_& module) {
   module.attr("CATEGORIES") = pairs_of(CATEGORIES);
   module.attr("GROUPS") = pairs_of(GROUPS);
 
-  module.def("category_of_name", exposed(category_of_name), py::arg("name"),
+  module.def("category_of_name", wrap(category_of_name), py::arg("name"),
              "The category of a file with this name or relative path. Not for an address.");
-  module.def("category_of_address", exposed(category_of_address), py::arg("url"),
+  module.def("category_of_address", wrap(category_of_address), py::arg("url"),
              "The category that an address suggests, without its query and fragment.");
-  module.def("category_of_type", exposed(category_of_type), py::arg("kind"),
+  module.def("category_of_type", wrap(category_of_type), py::arg("kind"),
              "What the family of a media type says. For filtering only: `OTHER` means unknown, not unwanted.");
-  module.def("group_holds", exposed(group_holds), py::arg("group"), py::arg("category"),
+  module.def("group_holds", wrap(group_holds), py::arg("group"), py::arg("category"),
              "Whether one of `GROUPS` covers the category. An unknown group holds nothing.");
-  name_public(module, {"CATEGORIES", "GROUPS", "FileCategory", "category_of_address", "category_of_name",
-                       "category_of_type", "group_holds"});
+  set_public_names(module, {"CATEGORIES", "GROUPS", "FileCategory", "category_of_address", "category_of_name",
+                            "category_of_type", "group_holds"});
 }
 
 }  // namespace qv_sdk::python

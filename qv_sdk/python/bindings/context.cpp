@@ -31,9 +31,9 @@ RunContext::WaitingSource waiting_source(py::function source) {
   return [hook = Hook(std::move(source))] {
     JsonArray rows;
     const auto failure = hook.failure_of([&](const py::function& call) {
-      auto answered = call().cast<JsonArray>();
-      encode_handed(messages::progress({}, {}, answered));  // throws here, or one bad row would cost the whole board
-      rows = std::move(answered);
+      auto waiting = call().cast<JsonArray>();
+      encode_handed(messages::progress({}, {}, waiting));  // throws here, or one bad row would cost the whole board
+      rows = std::move(waiting);
     });
     if (failure) {
       LOG.debug("could not read what the transfer is waiting on\n{}", *failure);
@@ -87,34 +87,34 @@ void fill_context(py::module_& module) {
   py::register_exception_translator(translate_no_answer);
 
   // These have the names of the Python classes that wrap them, since errors about wrong arguments show those names.
-  const py::call_guard<WithoutGil> waits;
+  const py::call_guard<WithoutGil> without_gil;
   py::class_<ProbeContext, std::shared_ptr<ProbeContext>>(module, "ProbeContext")
       .def(py::init<Buffer, RealSeconds>(), "buffer"_a.none(false), "rpc_timeout"_a)
-      .def("call", exposed(&ProbeContext::call), "method"_a, "params"_a, waits)
-      .def("app_settings", exposed(&ProbeContext::app_settings), "plugin_id"_a, "keys"_a, waits)
-      .def("remember_app_settings", &ProbeContext::remember_app_settings, "values"_a, waits)
+      .def("call", wrap(&ProbeContext::call), "method"_a, "params"_a, without_gil)
+      .def("app_settings", wrap(&ProbeContext::app_settings), "plugin_id"_a, "keys"_a, without_gil)
+      .def("remember_app_settings", &ProbeContext::remember_app_settings, "values"_a, without_gil)
       .def("stopping", &ProbeContext::stopping)
       .def("raise_if_stopping", &ProbeContext::raise_if_stopping);
 
   py::class_<RunContext, ProbeContext, std::shared_ptr<RunContext>>(module, "RunContext")
       .def(py::init<Buffer, Text, RealSeconds>(), "buffer"_a.none(false), "run_id"_a, "rpc_timeout"_a)
-      .def("emit", &RunContext::emit, "record"_a, waits)
-      .def("checkpoint", &RunContext::checkpoint, "resumable"_a, waits)
-      .def("log", exposed(&RunContext::log), "key"_a, "params"_a, "category"_a, waits)
-      .def("conclude", &RunContext::conclude, waits)
+      .def("emit", &RunContext::emit, "record"_a, without_gil)
+      .def("checkpoint", &RunContext::checkpoint, "resumable"_a, without_gil)
+      .def("log", wrap(&RunContext::log), "key"_a, "params"_a, "category"_a, without_gil)
+      .def("conclude", &RunContext::conclude, without_gil)
       .def("board", &RunContext::board, py::return_value_policy::reference_internal)
       .def("still_finding", &RunContext::still_finding)
-      .def("transfer", exposed(&RunContext::transfer), "key"_a, "downloaded"_a, "total"_a, waits)
-      .def("transfer_done", exposed(&RunContext::transfer_done), "key"_a, waits)
-      .def("transfers", &RunContext::transfers, waits)
+      .def("transfer", wrap(&RunContext::transfer), "key"_a, "downloaded"_a, "total"_a, without_gil)
+      .def("transfer_done", wrap(&RunContext::transfer_done), "key"_a, without_gil)
+      .def("transfers", &RunContext::transfers, without_gil)
       .def("watch_waiting", installing(&RunContext::watch_waiting, waiting_source), "source"_a)
-      .def("waiting", &RunContext::waiting, waits)
-      .def("frame", &RunContext::frame, waits)
-      .def("tick", &RunContext::tick, waits)
-      .def("relay", &RunContext::relay, "payload"_a, waits)
+      .def("waiting", &RunContext::waiting, without_gil)
+      .def("frame", &RunContext::frame, without_gil)
+      .def("tick", &RunContext::tick, without_gil)
+      .def("relay", &RunContext::relay, "payload"_a, without_gil)
       .def("on_relay", installing(&RunContext::on_relay, relay_handler), "handler"_a)
       .def("viewers", &RunContext::viewers)
-      .def("ask_person", &RunContext::ask_person, "question"_a, "patience"_a, "ceiling"_a, waits);
+      .def("ask_person", &RunContext::ask_person, "question"_a, "patience"_a, "ceiling"_a, without_gil);
 }
 
 }  // namespace qv_sdk::python

@@ -66,9 +66,9 @@ void fill_headers(py::module_& module) {
 
   module.attr("EXTENSIONS") = mapping_of(EXTENSIONS);
   module.attr("KNOWN_EXTENSIONS") = frozenset_of(KNOWN_EXTENSIONS);
-  module.def("offered_name", exposed(name_in), py::arg("disposition"),
+  module.def("offered_name", wrap(name_in), py::arg("disposition"),
              "The file name that a Content-Disposition value offers, or ''. Clean it: it may be any path.");
-  module.def("named_by_type", exposed(named_by), py::arg("current"), py::arg("kind"), py::arg("disposition") = "",
+  module.def("named_by_type", wrap(named_by), py::arg("current"), py::arg("kind"), py::arg("disposition") = "",
              "`current` with the extension that the media type names, or else the Content-Disposition value.\n"
              "None when it has a known extension already, or neither names one.");
 }

@@ -31,9 +31,9 @@ void fill_hosts(py::module_& module) {
           "limits_for", [](const HostPolicy& policy, const Text& host) { return policy.limits_for(host); },
           py::arg("host"), "The HostLimits of a host, however it is written.");
 
-  module.def("normalise_host", exposed(transfer::normalise_host), py::arg("host"),
+  module.def("normalise_host", wrap(transfer::normalise_host), py::arg("host"),
              "A host in small letters, without blanks around it and without its port.");
-  module.def("host_of", exposed(transfer::host_of), py::arg("url"),
+  module.def("host_of", wrap(transfer::host_of), py::arg("url"),
              "The host that a request for the address goes to. Raises InvalidHostPolicy when it has none.");
 }
 

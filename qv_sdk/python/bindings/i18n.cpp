@@ -17,7 +17,7 @@ void fill_i18n(py::module_& module) {
       },
       py::arg("tables"), py::arg("key"), locale,
       "The text of a key, or None. Tries the locale, its base and English; in each, `tables` and then `COMMON`.");
-  module.def("fill", exposed(i18n::fill), py::arg("template"), py::arg("params"),
+  module.def("fill", wrap(i18n::fill), py::arg("template"), py::arg("params"),
              "Puts each parameter in the place of its {name}. A placeholder without one stays as it is.");
   module.def(
       "text",

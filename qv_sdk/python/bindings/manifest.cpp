@@ -95,7 +95,7 @@ void fill_manifest(py::module_& module) {
              "As `load_manifest`, for a dict in the place of the file.");
   module.def("check_protocol", check_protocol, py::arg("manifest"), py::kw_only(),
              py::arg("expected") = PROTOCOL_VERSION, "Raises ManifestError when the plug-in speaks another protocol.");
-  module.def("canonical_package", exposed(packaging::canonical_package), py::arg("name"),
+  module.def("canonical_package", wrap(packaging::canonical_package), py::arg("name"),
              "A package's name as a package index compares it.");
 }
 

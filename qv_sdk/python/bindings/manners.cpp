@@ -17,8 +17,8 @@ void fill_manners(py::module_& module) {
   module.attr("READ_TIMEOUT") = READ_TIMEOUT;
   module.attr("RATE_LIMIT_RESET_HEADERS") = tuple_of(RATE_LIMIT_RESET_HEADERS);
 
-  module.def("parse_retry_after",
-             exposed(+[](std::optional<std::string_view> value) { return parse_retry_after(value); }), py::arg("value"),
+  module.def("parse_retry_after", wrap(+[](std::optional<std::string_view> value) { return parse_retry_after(value); }),
+             py::arg("value"),
              "The seconds that a Retry-After value names, as a number or a date. None when it can't be read.");
   module.def(
       "server_pause",

@@ -34,11 +34,11 @@ void add_classes(py::module_& module) {
 
 void add_addresses(py::module_& module) {
   module.attr("CORE") = CORE;
-  module.def("plugin_address", exposed(plugin_address), "plugin_id"_a, "The owner of a plug-in's settings.");
-  module.def("run_address", exposed(run_address), "run_id"_a, "The worker of a run.");
-  module.def("probe_address", exposed(probe_address), "token"_a, "A worker that answers questions outside a run.");
-  module.def("handler_address", exposed(handler_address), "scheme"_a, "The handler of a protocol.");
-  module.def("role_of", exposed(role_of), "address"_a, "What stands before the first colon.");
+  module.def("plugin_address", wrap(plugin_address), "plugin_id"_a, "The owner of a plug-in's settings.");
+  module.def("run_address", wrap(run_address), "run_id"_a, "The worker of a run.");
+  module.def("probe_address", wrap(probe_address), "token"_a, "A worker that answers questions outside a run.");
+  module.def("handler_address", wrap(handler_address), "scheme"_a, "The handler of a protocol.");
+  module.def("role_of", wrap(role_of), "address"_a, "What stands before the first colon.");
 }
 
 void add_builders(py::module_& module) {
@@ -75,7 +75,7 @@ void add_builders(py::module_& module) {
         return control(action, to, fields.cast<JsonObject>());
       },
       "action"_a, "to"_a, "What the core sends, with further keys by name.");
-  module.def("handshake", exposed(handshake), "sdk_version"_a, "pid"_a, "A worker's first frame.");
+  module.def("handshake", wrap(handshake), "sdk_version"_a, "pid"_a, "A worker's first frame.");
 }
 
 void add_readers(py::module_& module) {
@@ -89,7 +89,7 @@ void add_readers(py::module_& module) {
   module.def("parse_handshake", parse_handshake, "message"_a, "Checks a worker's first frame.");
   module.def("class_of", class_of, "message"_a, "The class of a frame. Ask before acting on one.");
   module.def("is_durable", is_durable, "message"_a, "Whether the frame must never be dropped.");
-  module.def("stamp_sender", exposed(stamp_sender), "message"_a, "sender"_a,
+  module.def("stamp_sender", wrap(stamp_sender), "message"_a, "sender"_a,
              "Returns a copy of the frame with `sender` as its sender.");
   module.def("expects_reply", expects_reply, "message"_a, "Whether the frame has a request id.");
 }

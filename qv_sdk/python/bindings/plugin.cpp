@@ -20,26 +20,26 @@ struct Command {
 };
 
 /// Returns a text rather than a Path, since importing `pathlib` would delay the plug-in's start.
-py::object name_of(const commands::Folder& folder) {
-  return folder ? made<py::object>(PyUnicode_DecodeFSDefault(folder->c_str())) : py::none();
+py::object path_text(const commands::Folder& folder) {
+  return folder ? steal_or_throw<py::object>(PyUnicode_DecodeFSDefault(folder->c_str())) : py::none();
 }
 
 /// Returns the arguments of a RunContext, except for its buffer. Creates the plug-in's folder in the project.
 py::dict read_start(const Command& command) {
   const auto start = commands::Start::read(command.frame);
   std::filesystem::create_directories(*start.state_dir);
-  return py::dict("run_id"_a = to_str(start.run_id), "project_dir"_a = name_of(start.project_dir),
-                  "state_dir"_a = name_of(start.state_dir), "destination_root"_a = name_of(start.destination_root),
+  return py::dict("run_id"_a = to_str(start.run_id), "project_dir"_a = path_text(start.project_dir),
+                  "state_dir"_a = path_text(start.state_dir), "destination_root"_a = path_text(start.destination_root),
                   "sources"_a = tuple_of(start.sources), "settings"_a = start.settings,
                   "section_settings"_a = start.section_settings, "transfer_settings"_a = start.transfer,
                   "host_rules"_a = start.hosts, "resume"_a = start.resume, "locale"_a = to_str(start.locale),
-                  "home_dir"_a = name_of(start.home_dir), "catalog_dir"_a = name_of(start.catalog_dir));
+                  "home_dir"_a = path_text(start.home_dir), "catalog_dir"_a = path_text(start.catalog_dir));
 }
 
 /// Returns the arguments of a ProbeContext, except for its buffer.
 py::dict read_question(const Command& command) {
   const auto question = commands::Question::read(command.frame);
-  return py::dict("home_dir"_a = name_of(question.home_dir), "catalog_dir"_a = name_of(question.catalog_dir));
+  return py::dict("home_dir"_a = path_text(question.home_dir), "catalog_dir"_a = path_text(question.catalog_dir));
 }
 
 py::list read_probe(const Command& command) { return list_of(commands::Probe::read(command.frame).urls); }
@@ -89,7 +89,7 @@ void add_threads(py::module_& module) {
   using plugin::BoardTicker;
   using plugin::Runtime;
 
-  const py::call_guard<WithoutGil> waits;
+  const py::call_guard<WithoutGil> without_gil;
   py::class_<Runtime>(module, "Runtime")
       .def(py::init([](const std::shared_ptr<WorkerConnection>& connection) {
              const WithoutGil released;
@@ -97,10 +97,10 @@ void add_threads(py::module_& module) {
            }),
            "connection"_a.none(false))
       .def_property_readonly("buffer", &Runtime::buffer)
-      .def("next_command", next_command, waits)
-      .def("set_live", &Runtime::set_live, waits)
-      .def("answer", answer, waits)
-      .def("close", &Runtime::close, waits);
+      .def("next_command", next_command, without_gil)
+      .def("set_context", &Runtime::set_context, without_gil)
+      .def("answer", answer, without_gil)
+      .def("close", &Runtime::close, without_gil);
 
   py::class_<BoardTicker>(module, "BoardTicker")
       .def(py::init([](std::shared_ptr<RunContext> context, std::shared_ptr<OutboundBuffer> buffer) {
@@ -108,7 +108,7 @@ void add_threads(py::module_& module) {
                                                   std::move(buffer));
            }),
            "context"_a.none(false), "buffer"_a.none(false))
-      .def("stop", &BoardTicker::stop, waits);
+      .def("stop", &BoardTicker::stop, without_gil);
 }
 
 }  // namespace

@@ -9,10 +9,10 @@ namespace {
 
 /// Its `verdict` reads back as it was passed, whether as a Verdict or as a text.
 struct PluginProbe : Answer<Probe> {
-  py::object handed;
+  py::object verdict_object;
 
   void check() {
-    verdict = from_str(py::str(handed));
+    verdict = from_str(py::str(verdict_object));
     Answer::check();
   }
 };
@@ -26,7 +26,7 @@ void fill_probe(py::module_& module) {
   record<PluginProbe>(
       module, "Probe", "The answer of `Plugin.probe` for one address. Add what you have learnt of it on the way.",
       {{"url", "str", &Probe::url, "the address, exactly as it was asked about"},
-       {"verdict", "qv_sdk.probe.Verdict", &PluginProbe::handed, "a Verdict"},
+       {"verdict", "qv_sdk.probe.Verdict", &PluginProbe::verdict_object, "a Verdict"},
        {"suggested_name", "str | None", &Probe::suggested_name, "a name for a project made from it", OPTIONAL},
        {"item_count", "int | None", &Probe::item_count, "how many files it leads to", OPTIONAL},
        {"content_type", "str | None", &Probe::content_type, "the media type that it answered with", OPTIONAL},

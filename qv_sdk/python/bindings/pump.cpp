@@ -39,24 +39,24 @@ using transfer::Abort;
 using transfer::Download;
 
 /// Returns a hook that calls `function`, from `package/transfer/pump.py`, which handles the faults of a plug-in's code.
-/// If it fails all the same, that is logged, and `usual` decides as it would without a plug-in. During a stop, the hook
-/// throws Stopped instead.
+/// If it fails all the same, that is logged, and `fallback` decides as it would without a plug-in. During a stop, the
+/// hook throws Stopped instead.
 template <class Verdict, class View>
-std::function<Verdict(const View&)> asking(std::shared_ptr<const RunContext> context,
-                                           std::optional<py::function> function,
-                                           Verdict (*ask)(const py::function&, const View&),
-                                           Verdict (*usual)(const View&)) {
+std::function<Verdict(const View&)> make_hook(std::shared_ptr<const RunContext> context,
+                                              std::optional<py::function> function,
+                                              Verdict (*ask)(const py::function&, const View&),
+                                              Verdict (*fallback)(const View&)) {
   if (!function) {
     return nullptr;
   }
-  return [context = std::move(context), hook = Hook(*std::move(function)), ask, usual](const View& view) {
+  return [context = std::move(context), hook = Hook(*std::move(function)), ask, fallback](const View& view) {
     std::optional<Verdict> verdict;
     const auto failure = hook.failure_of([&](const py::function& call) { verdict = ask(call, view); });
     if (failure) {
       context->raise_if_stopping();
       LOG.error("nothing was decided on {}: {}", text::quote(text::before_first(view.url, "?")), *failure);
     }
-    return verdict ? *std::move(verdict) : usual(view);
+    return verdict ? *std::move(verdict) : fallback(view);
   };
 }
 
@@ -102,7 +102,7 @@ std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, cons
                                 JsonObject numbers, JsonArray hosts, std::optional<std::int64_t> connections,
                                 std::optional<py::function> on_headers, std::optional<py::function> on_body,
                                 std::optional<py::function> on_refusal) {
-  Pump::Options order{
+  Pump::Options options{
       .context = context,
       .state_dir = state_dir,
       .destination_root = destination_root,
@@ -112,17 +112,17 @@ std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, cons
       .hosts = std::move(hosts),
       .connections = connections,
       .hooks = {
-          .on_headers = asking<std::variant<Download, Abort>, transfer::HeadersView>(
+          .on_headers = make_hook<std::variant<Download, Abort>, transfer::HeadersView>(
               context, std::move(on_headers), ask_on_headers,
               [](const auto&) -> std::variant<Download, Abort> { return Download(); }),
-          .on_body = asking<std::optional<Abort>, transfer::BodyView>(
+          .on_body = make_hook<std::optional<Abort>, transfer::BodyView>(
               context, std::move(on_body), ask_on_body, [](const auto&) { return std::optional<Abort>(); }),
-          .on_refusal = asking<RefusalVerdict, transfer::RefusalView>(
+          .on_refusal = make_hook<RefusalVerdict, transfer::RefusalView>(
               context, std::move(on_refusal), ask_on_refusal,
               [](const auto& view) { return standard({view.status, view.retry_after, view.last}); }),
       }};
   const WithoutGil released;
-  return std::make_shared<Pump>(std::move(order));
+  return std::make_shared<Pump>(std::move(options));
 }
 
 void submit(Pump& pump, const PluginWanted& wanted) {
@@ -149,18 +149,18 @@ void add_wanted(py::module_& module) {
       fields);
 }
 
-/// A context manager that keeps `thing` until its `with` block ends. The block's `as` gets `value`.
+/// A context manager that keeps `resource` until its `with` block ends. The block's `as` gets `value`.
 struct KeepAlive {
-  std::shared_ptr<const void> thing;
+  std::shared_ptr<const void> resource;
   py::object value = py::none();
 };
 
 /// The gates of a pump, for the plug-in's own requests.
-struct LentGates {
+struct PumpGates {
   std::shared_ptr<Pump> pump;
 };
 
-Typed<"contextlib.AbstractContextManager[qv_sdk.transfer.hosts.HostLimits]"> slot(const LentGates& gates,
+Typed<"contextlib.AbstractContextManager[qv_sdk.transfer.hosts.HostLimits]"> slot(const PumpGates& gates,
                                                                                   const Text& host) {
   std::shared_ptr<const transfer::TransferGates::Slot> taken;
   {
@@ -176,11 +176,11 @@ void add_gates(py::module_& module) {
   py::class_<KeepAlive>(
       module, "Held",
       "The context manager that `slot` and `resting` of TransferGates return. Its effect ends with its `with` block.")
-      .def("__enter__", [](const KeepAlive& held) { return held.value; })
-      .def("__exit__", [](KeepAlive& held, const py::args& /*error*/) { held.thing.reset(); });
+      .def("__enter__", [](const KeepAlive& self) { return self.value; })
+      .def("__exit__", [](KeepAlive& self, const py::args& /*error*/) { self.resource.reset(); });
 
-  const py::call_guard<WithoutGil> waits;
-  py::class_<LentGates>(
+  const py::call_guard<WithoutGil> without_gil;
+  py::class_<PumpGates>(
       module, "TransferGates",
       "Where all requests to a host wait for their turn. If you read pages with a client of your own,\n"
       "pace it here: what a host has to bear is counted together. See `Pump.gates`.")
@@ -188,28 +188,28 @@ void add_gates(py::module_& module) {
            "Waits for the right to make one request, which a `with` block then holds. It is given the HostLimits.")
       .def(
           "back_off",
-          [](const LentGates& gates, const Text& host, double seconds) { return gates.pump->back_off(host, seconds); },
-          "host"_a, py::kw_only(), "seconds"_a, waits,
+          [](const PumpGates& gates, const Text& host, double seconds) { return gates.pump->back_off(host, seconds); },
+          "host"_a, py::kw_only(), "seconds"_a, without_gil,
           "Holds all requests to the host for that long, and answers for how long they are held in fact.")
       .def(
           "tighten",
-          [](const LentGates& gates, const Text& host, std::optional<std::int64_t> connections,
+          [](const PumpGates& gates, const Text& host, std::optional<std::int64_t> connections,
              std::optional<double> min_interval) { return gates.pump->tighten(host, connections, min_interval); },
-          "host"_a, py::kw_only(), "connections"_a = py::none(), "min_interval"_a = py::none(), waits,
+          "host"_a, py::kw_only(), "connections"_a = py::none(), "min_interval"_a = py::none(), without_gil,
           "Allows the host less for the rest of the run, never more. Answers with the HostLimits from now on.")
       .def(
           "resting",
-          [](const LentGates& gates, const Text& host,
+          [](const PumpGates& gates, const Text& host,
              double seconds) -> Typed<"contextlib.AbstractContextManager[None]"> {
             return py::cast(KeepAlive{gates.pump->gates().resting(host, seconds)});
           },
           "host"_a, "seconds"_a,
           "Shows the person, during a `with` block, that you wait out a time the host has named.")
       .def(
-          "limits_for", [](const LentGates& gates, const Text& host) { return gates.pump->gates().limits_for(host); },
+          "limits_for", [](const PumpGates& gates, const Text& host) { return gates.pump->gates().limits_for(host); },
           "host"_a, "The HostLimits in force.")
       .def(
-          "snapshot", [](const LentGates& gates) { return gates.pump->gates().snapshot(); },
+          "snapshot", [](const PumpGates& gates) { return gates.pump->gates().snapshot(); },
           "What every gate is doing.");
 }
 
@@ -222,7 +222,7 @@ void fill_pump(py::module_& module) {
   add_wanted(module);
   add_gates(module);
 
-  const py::call_guard<WithoutGil> waits;
+  const py::call_guard<WithoutGil> without_gil;
   py::class_<Pump, std::shared_ptr<Pump>>(module, "Pump")
       .def(py::init(&open_pump), "context"_a.none(false), "state_dir"_a, "destination_root"_a, "resume"_a,
            "on_existing"_a, "numbers"_a, "hosts"_a, "connections"_a, "on_headers"_a, "on_body"_a, "on_refusal"_a)
@@ -232,8 +232,8 @@ void fill_pump(py::module_& module) {
           [](Pump& pump, bool has_failed, bool was_stopped) {
             pump.close(was_stopped ? Pump::End::STOPPED : has_failed ? Pump::End::FAILED : Pump::End::COMPLETE);
           },
-          "has_failed"_a, "was_stopped"_a, waits)
-      .def_property_readonly("gates", [](std::shared_ptr<Pump> pump) { return LentGates{std::move(pump)}; });
+          "has_failed"_a, "was_stopped"_a, without_gil)
+      .def_property_readonly("gates", [](std::shared_ptr<Pump> pump) { return PumpGates{std::move(pump)}; });
 }
 
 }  // namespace qv_sdk::python

@@ -17,10 +17,10 @@ constexpr const char* TO_RECORD = "Returns the dict that is sent to the core, wi
 /// Its `result` reads back as it was passed, whether as a member of the enumeration or as a text.
 template <class Record>
 struct RecordWithResult : Record {
-  py::object handed;
+  py::object result_object;
 
   void check() {
-    this->result = to_json_or_repr(handed);
+    this->result = to_json_or_repr(result_object);
     Record::check();
   }
 };
@@ -49,7 +49,7 @@ void add_endings(py::module_& module) {
       "Says why an announced Item gets no file.\n"
       "An Item with neither a file nor a Resolution counts as failed once the run has completed.",
       {{"key", &Resolution::key, "that of its Item"},
-       {"result", "qv_sdk.records.ItemResult", &RecordWithResult<Resolution>::handed, "an ItemResult"},
+       {"result", "qv_sdk.records.ItemResult", &RecordWithResult<Resolution>::result_object, "an ItemResult"},
        {"reason_key", "str | None", &Resolution::reason_key, "the i18n key that says why; a failure needs one",
         OPTIONAL},
        {"params", "dict[str, Any] | None", &Resolution::params, "a dict of that key's parameters", OPTIONAL}})
@@ -58,7 +58,7 @@ void add_endings(py::module_& module) {
   enumeration<Result>(module, "Result", "How the plug-in's half of a run ended: COMPLETED, FAILED or STOPPED.");
   record<RecordWithResult<Outcome>, RecordError>(
       module, "Outcome", "The last word of a run. `ctx.finish` sends one, and so does the end of `discover`.",
-      {{"result", "qv_sdk.records.Result", &RecordWithResult<Outcome>::handed, "a Result"},
+      {{"result", "qv_sdk.records.Result", &RecordWithResult<Outcome>::result_object, "a Result"},
        {"error_key", "str | None", &Outcome::error_key, "the i18n key of what went wrong; a failure needs one",
         OPTIONAL},
        {"params", "dict[str, Any] | None", &Outcome::params, "a dict of that key's parameters", OPTIONAL}})

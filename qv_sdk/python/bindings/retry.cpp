@@ -50,8 +50,8 @@ void fill_retry(py::module_& module) {
   module.def("is_transient_status", is_transient_status, "status"_a,
              "Whether a failing HTTP status is worth another attempt.");
 
-  name_public(module, {"DEFAULT_RATE_LIMIT_PAUSE", "Jitter", "RATE_LIMITED", "RetryPolicy", "is_transient_status",
-                       "parse_retry_after"});
+  set_public_names(module, {"DEFAULT_RATE_LIMIT_PAUSE", "Jitter", "RATE_LIMITED", "RetryPolicy", "is_transient_status",
+                            "parse_retry_after"});
 }
 
 }  // namespace qv_sdk::python

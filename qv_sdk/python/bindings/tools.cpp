@@ -15,7 +15,7 @@ constexpr const char* TO_DICT = "Returns the dict that is sent to the core.";
 
 /// Converts a value without checking its type, since the code that reads it says best what is wrong. Any mapping counts
 /// as a dict, and raises TypeError or ValueError if JSON can't hold what is in it.
-Json as_handed(py::handle value) {
+Json to_unchecked_json(py::handle value) {
   if (!is_mapping(value)) {
     return to_json_or_repr(value);
   }
@@ -29,10 +29,10 @@ class UnwritableAnswer : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// Like `as_handed`, for a part of an answer.
-Json as_answered(py::handle value) {
+/// Like `to_unchecked_json`, for a part of an answer.
+Json to_answer_json(py::handle value) {
   try {
-    return as_handed(value);
+    return to_unchecked_json(value);
   } catch (const py::builtin_exception& error) {
     throw UnwritableAnswer(error.what());
   }
@@ -59,7 +59,7 @@ struct PluginTool : UncheckedTool {
 
 /// Returns a field for a list of words, which is stored as it was given and read as a tuple.
 Field<PluginTool> words(const char* name, Json UncheckedTool::* member, const char* doc) {
-  Field<PluginTool> field(name, "tuple[str, ...]", member, doc, OPTIONAL, as_handed);
+  Field<PluginTool> field(name, "tuple[str, ...]", member, doc, OPTIONAL, to_unchecked_json);
   field.get = [member](const PluginTool& tool) { return tuple_of((tool.*member).as<text::JsonArray>()); };
   return field;
 }
@@ -74,7 +74,7 @@ struct PluginTools {
     Tools offered;
     for (const py::object& tool : tools) {
       if (!py::isinstance<PluginTool>(tool)) {
-        throw ToolDeclarationError("tools must be ToolDeclaration, got " + kind_of(tool));
+        throw ToolDeclarationError("tools must be ToolDeclaration, got " + type_name_of(tool));
       }
       offered.tools.push_back(tool.cast<const PluginTool&>().declaration());
     }
@@ -89,7 +89,7 @@ struct PluginTools {
   text::JsonObject to_dict() const { return offered().to_dict(); }
 };
 
-PluginTool in_python(ToolDeclaration tool) {
+PluginTool to_plugin_form(ToolDeclaration tool) {
   return {{.name = std::move(tool.name),
            .description = std::move(tool.description),
            .input_schema = std::move(tool.input_schema),
@@ -99,10 +99,10 @@ PluginTool in_python(ToolDeclaration tool) {
            .requirements = text::array_of(tool.requirements)}};
 }
 
-PluginTools in_python(Tools offered) {
+PluginTools to_plugin_form(Tools offered) {
   PluginTools form{.instructions = std::move(offered.instructions)};
   for (ToolDeclaration& tool : offered.tools) {
-    form.tools.push_back(py::cast(in_python(std::move(tool))));
+    form.tools.push_back(py::cast(to_plugin_form(std::move(tool))));
   }
   return form;
 }
@@ -127,31 +127,32 @@ void add_declarations(py::module_& module) {
   record<PluginTool>(
       module, "ToolDeclaration", "One tool. An AI model reads all of it, so leave nothing to guess.",
       {{"name", "str", &PluginTool::name, "small letters, digits and underscores; no other plug-in's tool may have it",
-        REQUIRED, as_handed},
-       {"description", "str", &PluginTool::description, "what it does, and when to use it", REQUIRED, as_handed},
+        REQUIRED, to_unchecked_json},
+       {"description", "str", &PluginTool::description, "what it does, and when to use it", REQUIRED,
+        to_unchecked_json},
        {"input_schema", "dict[str, Any]", &PluginTool::input_schema,
         "the JSON Schema of the arguments: an object with `additionalProperties` false, and for each property a type "
         "and a description",
-        REQUIRED, as_handed},
+        REQUIRED, to_unchecked_json},
        {"hints", "qv_sdk.tools.Hints", &PluginTool::hints, "its Hints", REQUIRED, hints_in},
        words("audience", &PluginTool::audience, "who may call it: \"agent\", \"ui\" or \"core\""),
        {"timeout_s", "float", &PluginTool::timeout_s, "the seconds that a call may take, 120 at most", OPTIONAL,
-        as_handed},
+        to_unchecked_json},
        words("requires", &PluginTool::requirements, "(\"browser\",) if it needs one")})
       .def("to_dict", &PluginTool::to_dict, TO_DICT);
   record<PluginTools>(module, "Tools", "The answer of `Plugin.tools`.",
                       {{"tools", "tuple[qv_sdk.tools.ToolDeclaration, ...]", &PluginTools::tools,
                         "a ToolDeclaration of each", OPTIONAL},
                        {"instructions", "str", &PluginTools::instructions, "a paragraph about them, for the agent",
-                        OPTIONAL, as_handed}})
+                        OPTIONAL, to_unchecked_json}})
       .def("to_dict", &PluginTools::to_dict, TO_DICT);
 
   module.def(
-      "parse_tool", [](const Json& raw, const Text& where) { return in_python(parse_tool(raw, where)); },
+      "parse_tool", [](const Json& raw, const Text& where) { return to_plugin_form(parse_tool(raw, where)); },
       py::arg("raw"), py::arg("where") = "tool",
       "Reads the dict of a ToolDeclaration, as the core does. Raises ToolDeclarationError.");
   module.def(
-      "parse_tools", [](const Json& raw, const Text& where) { return in_python(parse_tools(raw, where)); },
+      "parse_tools", [](const Json& raw, const Text& where) { return to_plugin_form(parse_tools(raw, where)); },
       py::arg("raw"), py::arg("where") = "tools",
       "Reads the dict of a Tools. Raises ToolDeclarationError even if only one of the tools is invalid.");
 }
@@ -183,34 +184,36 @@ void add_answers(py::module_& module) {
 
   record<PluginImage>(
       module, "Image", "A picture beside a result.",
-      {{"mime", "str", &PluginImage::mime, "its media type, such as \"image/png\"", REQUIRED, as_handed},
+      {{"mime", "str", &PluginImage::mime, "its media type, such as \"image/png\"", REQUIRED, to_unchecked_json},
        {"data", "bytes", &PluginImage::bytes, "its bytes"}})
       .def("to_dict", &PluginImage::to_dict, TO_DICT);
   record<Activity>(
       module, "Activity", "The line about a call that a person reads in the agent's window. It is stored.",
-      {{"key", "str", &Activity::key, "the i18n key of the sentence, from your plugin.json", REQUIRED, as_handed},
+      {{"key", "str", &Activity::key, "the i18n key of the sentence, from your plugin.json", REQUIRED,
+        to_unchecked_json},
        {"params", "dict[str, Any]", &Activity::params,
-        "a dict of its parameters: an address or a count, but never a secret", OPTIONAL, as_answered},
-       {"site", "str | None", &Activity::site, "the site that it was about", OPTIONAL, as_handed},
+        "a dict of its parameters: an address or a count, but never a secret", OPTIONAL, to_answer_json},
+       {"site", "str | None", &Activity::site, "the site that it was about", OPTIONAL, to_unchecked_json},
        {"off_site", &Activity::off_site, "whether it went beyond that site", OPTIONAL, truth_of},
-       {"page", "str | None", &Activity::page, "the page that it was about", OPTIONAL, as_handed},
-       {"ask", "Any", &Activity::ask, "what the person is asked, if anything", OPTIONAL, as_handed}})
+       {"page", "str | None", &Activity::page, "the page that it was about", OPTIONAL, to_unchecked_json},
+       {"ask", "Any", &Activity::ask, "what the person is asked, if anything", OPTIONAL, to_unchecked_json}})
       .def("to_dict", &Activity::to_dict, TO_DICT);
   record<PluginResult, py::value_error>(
       module, "ToolResult", "The answer to a call that worked.",
-      {{"result", "dict[str, Any]", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, as_answered},
+      {{"result", "dict[str, Any]", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, to_answer_json},
        {"images", &PluginResult::pictures, "Images beside it", OPTIONAL},
        {"activity", &PluginResult::activity, "an Activity", OPTIONAL},
        {"untrusted", "tuple[str, ...]", &PluginResult::untrusted,
         "a JSON Pointer, such as \"/rows/0/title\", to each value whose text is from somebody else's page", OPTIONAL}})
       .def("to_dict", &PluginResult::to_dict, TO_DICT);
-  record<Refusal, py::value_error>(module, "Refusal", "What a ToolError says.",
-                                   {{"code", "str", &Refusal::code, "", REQUIRED, as_handed},
-                                    {"message", "str", &Refusal::message, "", REQUIRED, as_handed},
-                                    {"hint", "str | None", &Refusal::hint, "", OPTIONAL, as_handed},
-                                    {"details", "dict[str, Any] | None", &Refusal::details, "", OPTIONAL, as_answered},
-                                    {"activity", &Refusal::activity, "", OPTIONAL},
-                                    {"untrusted", "tuple[str, ...]", &Refusal::untrusted, "", OPTIONAL}})
+  record<Refusal, py::value_error>(
+      module, "Refusal", "What a ToolError says.",
+      {{"code", "str", &Refusal::code, "", REQUIRED, to_unchecked_json},
+       {"message", "str", &Refusal::message, "", REQUIRED, to_unchecked_json},
+       {"hint", "str | None", &Refusal::hint, "", OPTIONAL, to_unchecked_json},
+       {"details", "dict[str, Any] | None", &Refusal::details, "", OPTIONAL, to_answer_json},
+       {"activity", &Refusal::activity, "", OPTIONAL},
+       {"untrusted", "tuple[str, ...]", &Refusal::untrusted, "", OPTIONAL}})
       .def("to_dict", &Refusal::to_dict)
       .def("to_answer", &Refusal::to_answer);
 }
@@ -238,7 +241,7 @@ void fill_tools(py::module_& module) {
   module.def(
       "resolve_pointer",
       [](const py::object& document, const Typed<"str">& pointer) {
-        return text::follow_pointer(document, as_handed(pointer), part_of);
+        return text::follow_pointer(document, to_unchecked_json(pointer), part_of);
       },
       py::arg("document"), py::arg("pointer"),
       "The value that a JSON Pointer such as \"/rows/0/title\" names. Raises PointerError.");

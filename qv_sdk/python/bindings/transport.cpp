@@ -20,7 +20,7 @@ std::string checked_name(py::handle name) {
 std::string checked_value(py::handle name, py::handle value) {
   const std::string shown = from_str(py::repr(name));
   if (!py::isinstance<py::str>(value)) {
-    throw RecordError("header " + shown + ": value must be a string, got " + kind_of(value));
+    throw RecordError("header " + shown + ": value must be a string, got " + type_name_of(value));
   }
   std::string text = value.cast<Text>();
   check_header_value(shown, text);
@@ -33,23 +33,23 @@ struct HttpTransport {
   py::object headers = py::none();
 
   JsonObject to_transport() const {
-    JsonObject sent;
+    JsonObject checked;
     if (truth_of(headers)) {
       if (!is_mapping(headers)) {
-        throw RecordError("headers must be a dict, got " + kind_of(headers));
+        throw RecordError("headers must be a dict, got " + type_name_of(headers));
       }
       for (const auto& [name, value] : py::dict(headers)) {
         std::string text = checked_value(name, value);
-        sent.set(checked_name(name), std::move(text));
+        checked.set(checked_name(name), std::move(text));
       }
     }
     if (!referer.is_none()) {
-      sent.set("referer", checked_value(py::str("referer"), referer));
+      checked.set("referer", checked_value(py::str("referer"), referer));
     }
     if (!cookies.is_none()) {
-      sent.set("cookie", checked_value(py::str("cookies"), cookies));
+      checked.set("cookie", checked_value(py::str("cookies"), cookies));
     }
-    return {{"headers", std::move(sent)}};
+    return {{"headers", std::move(checked)}};
   }
 };
 

@@ -9,7 +9,7 @@ void fill_version(py::module_& module) {
   module.attr("__version__") = VERSION;
   module.attr("__release_date__") = RELEASE_DATE;
   lazy_patterns(module, {{"SEMVER", SEMVER, "ASCII"}});
-  name_public(module, {"SEMVER", "__release_date__", "__version__"});
+  set_public_names(module, {"SEMVER", "__release_date__", "__version__"});
 }
 
 }  // namespace qv_sdk::python

@@ -27,7 +27,7 @@ class ReadOnlyList(list):
 
 def read_only(value):
     if isinstance(value, dict):
-        return ReadOnlyDict({name: read_only(held) for name, held in value.items()})
+        return ReadOnlyDict({name: read_only(member) for name, member in value.items()})
     if isinstance(value, list):
         return ReadOnlyList(map(read_only, value))
     if isinstance(value, tuple):

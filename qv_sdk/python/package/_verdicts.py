@@ -3,7 +3,7 @@
 from qv_sdk._diagnostics import logger, shown
 from qv_sdk._stops import is_stop
 
-_MOST_FAULTS_LOGGED = 20  # for each function, which may be asked about a hundred thousand files
+_MAX_FAULTS_LOGGED = 20  # for each function, which may be asked about a hundred thousand files
 
 _faults = {}
 
@@ -34,7 +34,7 @@ def verdict_of(name, hook, view, verdicts, instead):
 
 def _log_fault(name, message, *values, exc_info=False):
     _faults[name] = count = _faults.get(name, 0) + 1
-    if count <= _MOST_FAULTS_LOGGED:
+    if count <= _MAX_FAULTS_LOGGED:
         logger("qv_sdk.verdicts").error(message, *values, exc_info=exc_info)
-    if count == _MOST_FAULTS_LOGGED:
+    if count == _MAX_FAULTS_LOGGED:
         logger("qv_sdk.verdicts").error("no further faults of %s are logged", name)

@@ -42,11 +42,11 @@ class ProbeContext:
         home_dir: str | PathLike[str] | None = None,
         catalog_dir: str | PathLike[str] | None = None,
     ) -> None:
-        self._line = self._open_line(buffer, rpc_timeout)
+        self._native = self._open_native(buffer, rpc_timeout)
         self._home_dir = home_dir
         self._catalog_dir = catalog_dir
 
-    def _open_line(self, buffer, rpc_timeout):
+    def _open_native(self, buffer, rpc_timeout):
         return _context.ProbeContext(buffer, rpc_timeout)
 
     @property
@@ -65,29 +65,29 @@ class ProbeContext:
 
         Once it is true, save your state and return within seconds, or the process is killed.
         """
-        return self._line.stopping()
+        return self._native.stopping()
 
     def raise_if_stopping(self) -> None:
         """Raises Stopped if a stop was asked for."""
-        self._line.raise_if_stopping()
+        self._native.raise_if_stopping()
 
     def call(self, method: str, params: Mapping[str, Any] | None = None) -> Any:
         """Sends the core one request and returns its result. Raises RpcError for a refusal, or after 30 seconds.
 
         "catalog.install" raises Stopped as soon as a stop is asked for; the recipe is installed all the same.
         """
-        return self._line.call(method, params or {})
+        return self._native.call(method, params or {})
 
     def app_settings(self, plugin_id: str, keys: Iterable[str]) -> dict[str, Any]:
         """Returns a dict with the values in force of those `keys` that the plug-in declares in `global_settings`.
 
         A key that has no value yet is missing.
         """
-        return self._line.app_settings(plugin_id, list(keys))
+        return self._native.app_settings(plugin_id, list(keys))
 
     def remember_app_settings(self, values: Mapping[str, Any]) -> list[str]:
         """Stores a dict of this plug-in's own `global_settings`, and returns the keys whose values have changed."""
-        return self._line.remember_app_settings(values)
+        return self._native.remember_app_settings(values)
 
 
 class RunContext(ProbeContext):
@@ -136,11 +136,11 @@ class RunContext(ProbeContext):
         self.resume: bool = resume
         self.locale: str = locale
         super().__init__(buffer, rpc_timeout=rpc_timeout, home_dir=home_dir, catalog_dir=catalog_dir)
-        self.board: Board = self._line.board()
+        self.board: Board = self._native.board()
         self._on_relay = None
         self._finished = False
 
-    def _open_line(self, buffer, rpc_timeout):
+    def _open_native(self, buffer, rpc_timeout):
         return _context.RunContext(buffer, self.run_id, rpc_timeout)
 
     @property
@@ -167,7 +167,7 @@ class RunContext(ProbeContext):
                 raise
             kind = type(record).__name__
             raise TypeError(f"RunContext.emit() takes an Item, a Group or a Resolution, not {kind}") from None
-        self._line.emit(form)
+        self._native.emit(form)
 
     def emit_many(self, records: Iterable[Item | Group | Resolution]) -> None:
         """Emits each of them in turn."""
@@ -181,11 +181,11 @@ class RunContext(ProbeContext):
         the core has stored all that you have emitted. Otherwise a kill can lose records that the next run won't emit
         again.
         """
-        self._line.checkpoint(bool(resumable))
+        self._native.checkpoint(bool(resumable))
 
     def log(self, key: str, params: Mapping[str, Any] | None = None, *, category: str | None = None) -> None:
         """Writes a line in the project's journal: an i18n key with a dict of its parameters, and never a sentence."""
-        self._line.log(key, params or {}, category)
+        self._native.log(key, params or {}, category)
 
     def finish(self, result: Result = Result.COMPLETED, *, error_key: str | None = None, **params: Any) -> None:
         """Says how the run has ended. You need it only if returning from `discover` would say it wrong.
@@ -205,47 +205,47 @@ class RunContext(ProbeContext):
 
         Until it is called, more may turn up as long as a pump's block goes on.
         """
-        self._line.still_finding(bool(more))
+        self._native.still_finding(bool(more))
 
     def transfer(self, key: str, *, downloaded: int, total: int | None = None) -> None:
         """Shows how many bytes have come of a file that you fetch yourself. It is cheap enough for every chunk."""
-        self._line.transfer(key, int(downloaded), None if total is None else int(total))
+        self._native.transfer(key, int(downloaded), None if total is None else int(total))
 
     def transfer_done(self, key: str) -> None:
         """Says that such a file has ended, whether well or badly. Until then, its bytes count as being in flight."""
-        self._line.transfer_done(key)
+        self._native.transfer_done(key)
 
     def transfers(self) -> list[dict[str, Any]]:
         """A dict for each file that is in flight."""
-        return self._line.transfers()
+        return self._native.transfers()
 
     def watch_waiting(self, source: Callable[[], list[dict[str, Any]]] | None) -> None:
         """Sets the function that tells why nothing moves, as a list of dicts, or None. Another thread calls it."""
-        self._line.watch_waiting(source)
+        self._native.watch_waiting(source)
 
     def waiting(self) -> list[dict[str, Any]]:
         """Returns what that function returns now, or an empty list if there is none or if it fails."""
-        return self._line.waiting()
+        return self._native.waiting()
 
     def frame(self) -> dict[str, Any]:
         """Returns the whole progress as it would be sent now."""
-        return self._line.frame()
+        return self._native.frame()
 
     def tick(self) -> None:
         """Sends the progress now, changed or not. Changes go out by themselves, four times a second.
 
         A run that says nothing for minutes is taken to hang, and ended: call this while you wait for something long.
         """
-        self._line.tick()
+        self._native.tick()
 
     @property
     def viewers(self) -> int:
         """How many people are watching the run."""
-        return self._line.viewers()
+        return self._native.viewers()
 
     def relay(self, payload: Mapping[str, Any]) -> None:
         """Sends the viewers a dict. Never blocks, and may drop the dict: it is for what would be worthless late."""
-        self._line.relay(payload)
+        self._native.relay(payload)
 
     def on_relay(
         self, handler: Callable[[dict[str, Any]], object] | None
@@ -254,7 +254,7 @@ class RunContext(ProbeContext):
 
         The thread that reads from the core calls it. Be quick, and make no requests there: no answer could come in.
         """
-        self._line.on_relay(handler)
+        self._native.on_relay(handler)
         previous, self._on_relay = self._on_relay, handler
         return previous
 
@@ -265,7 +265,7 @@ class RunContext(ProbeContext):
 
         Raises NoAnswer if nobody watches within `patience` seconds or answers within `ceiling`, and Stopped on a stop.
         """
-        return self._line.ask_person(question, patience, ceiling)
+        return self._native.ask_person(question, patience, ceiling)
 
     def query_items(
         self,

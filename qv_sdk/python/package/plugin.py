@@ -23,7 +23,7 @@ if TYPE_CHECKING:
 CRASH_KEY = _plugin.CRASH_KEY
 TOOL_ANSWER_CEILING = MAX_MESSAGE_SIZE - 65_536  # bytes; the rest is for the frame around the answer
 
-_LONGEST_DETAIL = 10_000  # characters; an error may quote a whole page, and the traceback has it all
+_MAX_DETAIL_LENGTH = 10_000  # characters; an error may quote a whole page, and the traceback has it all
 
 
 class Plugin:
@@ -99,22 +99,22 @@ def serve(plugin: Plugin, *, connection: WorkerConnection | None = None) -> int:
         try:
             return _serve(plugin, runtime)
         finally:
-            _wind_up(runtime)
+            _close(runtime)
 
     # An orderly shutdown would wait for the plug-in's threads, and the core for the end of the pipe.
     code = 1
     try:
         code = _serve(plugin, runtime)
     except BaseException as error:
-        _report(error)
+        _print_traceback(error)
     finally:
         try:
-            _wind_up(runtime)
+            _close(runtime)
         finally:
             _plugin.exit_at_once(code)
 
 
-def _wind_up(runtime):
+def _close(runtime):
     runtime.close()
     _flush_output()
 
@@ -146,12 +146,12 @@ def _serve(plugin, runtime):
 
 def _run(plugin, command, runtime):
     context = RunContext(buffer=runtime.buffer, **command.read_start())
-    runtime.set_live(context._line)
-    ticker = _plugin.BoardTicker(context._line, runtime.buffer)
+    runtime.set_context(context._native)
+    ticker = _plugin.BoardTicker(context._native, runtime.buffer)
     try:
         with _NoReturnFromForks():
             returned = plugin.discover(context)
-        _refuse_what_has_not_run(returned)
+        _refuse_unawaited(returned)
         if isinstance(returned, Result):
             logger(__name__).error("discover() returned %r, which is ignored; hand it to ctx.finish()", returned)
         if not context.finished:
@@ -162,7 +162,7 @@ def _run(plugin, command, runtime):
                 context.finish(Result.STOPPED)
         else:
             # Also after the plug-in's own `finish`: the core goes by the last outcome.
-            _report(error)
+            _print_traceback(error)
             why = {"error": type(error).__name__, "detail": _detail_of(error)}
             context.log(CRASH_KEY, why)
             context.finish(Result.FAILED, error_key=CRASH_KEY, **why)
@@ -170,12 +170,12 @@ def _run(plugin, command, runtime):
         try:
             ticker.stop()
         finally:
-            runtime.set_live(None)
-            context._line.conclude()
+            runtime.set_context(None)
+            context._native.conclude()
             runtime.buffer.flush_records()
 
 
-def _refuse_what_has_not_run(returned):
+def _refuse_unawaited(returned):
     """Calling a generator or an `async def` runs none of its lines, which must not pass for a completed run."""
     if returned is None:
         return
@@ -194,17 +194,17 @@ def _probe(plugin, command, runtime):
 
     def ask(context):
         verdicts = [probe.to_dict() for probe in plugin.probe(context, list(urls))]
-        _log_what_misleads(verdicts, urls)
+        _log_suspicious_verdicts(verdicts, urls)
         return {_plugin.VERDICTS: verdicts}
 
-    def instead(error):
+    def fallback(error):
         failed = {"error_key": "probe.failed", "params": {"detail": _detail_of(error)}}
         return {_plugin.VERDICTS: [Probe(url, Verdict.UNREACHABLE, **failed).to_dict() for url in urls]}
 
-    _answer(command, runtime, ask, instead)
+    _answer(command, runtime, ask, fallback)
 
 
-def _log_what_misleads(verdicts, urls):
+def _log_suspicious_verdicts(verdicts, urls):
     """Logs answers that look like mistakes.
 
     The core takes them as they are, so their author wouldn't learn why no plug-in claims an address.
@@ -251,16 +251,16 @@ def _tool_call(plugin, command, runtime):
     from qv_sdk.tools import ToolContext
 
     call = command.read_tool_call()
-    told = command.read_question()
-    if told["home_dir"] is None:
+    question = command.read_question()
+    if question["home_dir"] is None:
         runtime.answer(command, _internal("the call came without home_dir"))
         return False
-    context = ToolContext(runtime.buffer, locale=call.locale, client=call.client, **told)
-    runtime.set_live(context._line)
+    context = ToolContext(runtime.buffer, locale=call.locale, client=call.client, **question)
+    runtime.set_context(context._native)
     try:
         answer = _call(plugin, context, call)
     finally:
-        runtime.set_live(None)
+        runtime.set_context(None)
     runtime.answer(command, answer)
     return context.stopping
 
@@ -286,7 +286,7 @@ def _call(plugin, context, call):
         if is_stop(error):
             answer = stopped
         else:
-            _report(error)
+            _print_traceback(error)
             answer = _internal(f"{type(error).__name__}: {_detail_of(error)}")
     return _fits_the_wire(answer)
 
@@ -308,7 +308,7 @@ def _fits_the_wire(answer):
 
 
 def _not_json(error):
-    _report(error)
+    _print_traceback(error)
     return _internal(f"the answer is not JSON: {_detail_of(error)}")
 
 
@@ -318,22 +318,22 @@ def _internal(message):
     return {"error": {"code": INTERNAL_CODE, "message": message}}
 
 
-def _answer(command, runtime, ask, instead):
-    """Sends exactly one answer: `instead(error)` if the plug-in fails, or if its answer can't be encoded.
+def _answer(command, runtime, ask, fallback):
+    """Sends exactly one answer: `fallback(error)` if the plug-in fails, or if its answer can't be encoded.
 
     Returns whether a stop was asked for meanwhile.
     """
     context = ProbeContext(runtime.buffer, **command.read_question())
-    runtime.set_live(context._line)
+    runtime.set_context(context._native)
     try:
         with _NoReturnFromForks():
             answer = ask(context)
         runtime.answer(command, answer)
     except Exception as error:
-        _report(error)
-        runtime.answer(command, instead(error))
+        _print_traceback(error)
+        runtime.answer(command, fallback(error))
     finally:
-        runtime.set_live(None)
+        runtime.set_context(None)
     return context.stopping
 
 
@@ -349,7 +349,7 @@ class _NoReturnFromForks:
         code = error.code if isinstance(error, SystemExit) else error
         try:
             if code is not None and not isinstance(code, int):
-                _report(error)
+                _print_traceback(error)
                 code = 1
             _flush_output()
         finally:
@@ -361,7 +361,7 @@ def _flush_output():
     sys.stderr.flush()
 
 
-def _report(error):
+def _print_traceback(error):
     sys.__excepthook__(type(error), error, error.__traceback__)  # works for any error, and without a stream
 
 
@@ -371,4 +371,4 @@ def _detail_of(error):
         text = str(error)
     except Exception:
         text = "<exception str() failed>"
-    return text[:_LONGEST_DETAIL].encode("utf-8", "backslashreplace").decode()
+    return text[:_MAX_DETAIL_LENGTH].encode("utf-8", "backslashreplace").decode()

@@ -63,24 +63,24 @@ class Pump:
     ) -> None:
         self._ctx = ctx
         self._pump = None
-        self._choices = {
+        self._options = {
             "connections": connections,
-            "on_headers": on_headers and _asking_on_headers(on_headers),
-            "on_body": on_body and _asking_on_body(on_body),
+            "on_headers": on_headers and _headers_hook(on_headers),
+            "on_body": on_body and _body_hook(on_body),
             "on_refusal": on_refusal and (lambda **facts: decided(on_refusal, RefusalView(**facts))),
         }
 
     def __enter__(self) -> Pump:
         ctx = self._ctx
         self._pump = _pump.Pump(
-            ctx._line,
+            ctx._native,
             ctx._state_dir,
             ctx._destination_root,
             resume=ctx.resume,
             on_existing=str(ctx.settings.get("on_existing")),
             numbers=ctx.transfer_settings,
             hosts=list(ctx.host_rules),
-            **self._choices,
+            **self._options,
         )
         return self
 
@@ -113,7 +113,7 @@ class Pump:
 # The native pump calls these with the facts by name. They return whether to go on, and one text: a path or a reason.
 
 
-def _asking_on_headers(hook):
+def _headers_hook(hook):
     def ask(**facts):
         verdict = verdict_of("on_headers", hook, HeadersView(**facts), HeadersVerdict, "fetching the file")
         if isinstance(verdict, Abort):
@@ -123,7 +123,7 @@ def _asking_on_headers(hook):
     return ask
 
 
-def _asking_on_body(hook):
+def _body_hook(hook):
     def ask(**facts):
         verdict = verdict_of("on_body", hook, BodyView(**facts), BodyVerdict, "keeping the file")
         return (False, verdict.reason_key) if isinstance(verdict, Drop) else (True, None)
