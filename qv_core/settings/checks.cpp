@@ -31,7 +31,7 @@ JsonArray values_of(const JsonArray& options) {
 
 /// Returns the option that a form means by a value, or null if there is none. A browser may send "1080" for 1080, and
 /// the other way round.
-Json option_meant(const JsonArray& options, const Json& value) {
+Json matching_option(const JsonArray& options, const Json& value) {
   for (const Json& option : options) {
     if (to_text(option["value"]) == to_text(value)) {
       return option["value"];
@@ -40,13 +40,34 @@ Json option_meant(const JsonArray& options, const Json& value) {
   return nullptr;
 }
 
-Json exactly_offered(const JsonArray& options, const Json& value) {
+Json equal_option(const JsonArray& options, const Json& value) {
   const auto is_it = [&](const Json& option) { return equal_by_value(option["value"], value); };
   const auto found = std::ranges::find_if(options, is_it);
   return found == options.end() ? Json() : (*found)["value"];
 }
 
-bool is_path(const SettingField& field) { return field.type == SettingType::DIR || field.type == SettingType::FILE; }
+// The switches over `SettingType` have no `default`, so that a new type doesn't compile until each of them has it.
+
+bool is_path(SettingType type) {
+  switch (type) {
+    using enum SettingType;
+    case DIR:
+    case FILE:
+      return true;
+    case STRING:
+    case TEXT:
+    case SECRET:
+    case INTEGER:
+    case NUMBER:
+    case BOOLEAN:
+    case CHOICE:
+    case MULTI:
+    case CONSENT:
+    case RULES:
+      break;
+  }
+  return false;
+}
 
 /// Returns the components of a folder's path as it is written. A ".." stays, since the links on the way decide where it
 /// leads.
@@ -70,21 +91,29 @@ class Check {
       refuse("a value is required; use reset to restore the default");
     }
     switch (field_.type) {
-      case SettingType::BOOLEAN:
-      case SettingType::CONSENT:
+      using enum SettingType;
+      case BOOLEAN:
+      case CONSENT:
         return value_.is<bool>() ? value_ : refuse("expected true or false, got {}", shown());
-      case SettingType::INTEGER:
-      case SettingType::NUMBER:
+      case INTEGER:
+      case NUMBER:
         return number();
-      case SettingType::MULTI:
-        return several();
-      case SettingType::RULES:
+      case MULTI:
+        return multi();
+      case RULES:
         return representable(field_, value_) ? value_ : refuse("expected rules, got {}", shown());
-      case SettingType::CHOICE:
+      case CHOICE:
         return choice();
-      default:
-        return text();
+      case DIR:
+        return folder();
+      case FILE:
+        return file();
+      case STRING:
+      case TEXT:
+      case SECRET:
+        break;
     }
+    return text();
   }
 
  private:
@@ -118,7 +147,7 @@ class Check {
     return normal;
   }
 
-  Json several() const {
+  Json multi() const {
     const auto* const elements = value_.get_if<JsonArray>();
     if (elements == nullptr) {
       refuse("expected a list of values, got {}", shown());
@@ -126,7 +155,7 @@ class Check {
     JsonArray chosen;
     JsonArray unknown;
     for (const Json& element : *elements) {
-      Json option = option_meant(field_.options, element);
+      Json option = matching_option(field_.options, element);
       if (option.is_null()) {
         unknown.emplace_back(to_text(element));
       }
@@ -143,7 +172,7 @@ class Check {
   }
 
   Json choice() const {
-    Json option = exactly_offered(field_.options, value_);
+    Json option = equal_option(field_.options, value_);
     if (option.is_null()) {
       expect_text();
       refuse("must be one of {}, got {}", repr(values_of(field_.options)), shown());
@@ -151,18 +180,26 @@ class Check {
     return option;
   }
 
+  Json folder() const {
+    const std::string& written = expect_text();
+    if (!text::is_blank(written) && !picked_path(written)) {
+      refuse("a folder has to be a full path, got {}", shown());
+    }
+    return text();
+  }
+
+  Json file() const {
+    const std::string& written = expect_text();
+    if (text::is_blank(written)) {
+      return text();
+    }
+    const auto path = picked_path(written);
+    std::error_code unreachable;
+    return path && fs::is_regular_file(*path, unreachable) ? value_ : refuse("there is no file at {}", shown());
+  }
+
   Json text() const {
     const std::string& written = expect_text();
-    if (is_path(field_) && !text::is_blank(written)) {
-      const auto path = picked_path(written);
-      if (field_.type == SettingType::FILE) {
-        std::error_code unreachable;
-        return path && fs::is_regular_file(*path, unreachable) ? value_ : refuse("there is no file at {}", shown());
-      }
-      if (!path) {
-        refuse("a folder has to be a full path, got {}", shown());
-      }
-    }
     if (field_.pattern && !matches(written)) {
       refuse("{} does not match {}", shown(), *field_.pattern);
     }
@@ -195,7 +232,7 @@ Json validate(const SettingField& field, const Json& value) { return Check(field
 
 JsonObject with_full_paths(JsonObject values, std::span<const SettingField> fields) {
   for (const SettingField& field : fields) {
-    const auto* const written = is_path(field) ? values[field.id].get_if<std::string>() : nullptr;
+    const auto* const written = is_path(field.type) ? values[field.id].get_if<std::string>() : nullptr;
     if (written != nullptr && !text::is_blank(*written)) {
       if (const auto path = picked_path(*written)) {
         values.set(field.id, path->string());
@@ -207,30 +244,36 @@ JsonObject with_full_paths(JsonObject values, std::span<const SettingField> fiel
 
 bool representable(const SettingField& field, const Json& value) {
   switch (field.type) {
-    case SettingType::BOOLEAN:
-    case SettingType::CONSENT:
+    using enum SettingType;
+    case BOOLEAN:
+    case CONSENT:
       return value.is<bool>();
-    case SettingType::INTEGER:
-    case SettingType::NUMBER:
+    case INTEGER:
+    case NUMBER:
       return value.number().has_value();
-    case SettingType::MULTI:
+    case MULTI:
       return value.is<JsonArray>() && std::ranges::all_of(value.as<JsonArray>(), [&](const Json& element) {
-               return !option_meant(field.options, element).is_null();
+               return !matching_option(field.options, element).is_null();
              });
-    case SettingType::RULES:
+    case RULES:
       return value.is<JsonArray>() || value.is<JsonObject>();
-    case SettingType::CHOICE:
-      return !exactly_offered(field.options, value).is_null();
-    default:
-      return value.is<std::string>();
+    case CHOICE:
+      return !equal_option(field.options, value).is_null();
+    case STRING:
+    case TEXT:
+    case SECRET:
+    case DIR:
+    case FILE:
+      break;
   }
+  return value.is<std::string>();
 }
 
 bool is_default(const SettingField& field, const Json& value) {
   const auto* const written = value.get_if<std::string>();
-  const auto* const preset = field.default_value.get_if<std::string>();
-  if (field.type == SettingType::DIR && written != nullptr && preset != nullptr && !text::is_blank(*written)) {
-    return steps_of(*written) == steps_of(*preset);
+  const auto* const default_text = field.default_value.get_if<std::string>();
+  if (field.type == SettingType::DIR && written != nullptr && default_text != nullptr && !text::is_blank(*written)) {
+    return steps_of(*written) == steps_of(*default_text);
   }
   return !field.default_value.is_null() && equal_by_value(value, field.default_value);
 }

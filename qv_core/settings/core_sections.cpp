@@ -2,9 +2,12 @@
 
 #include <fmt/core.h>
 
+#include "qv_sdk/manners.hpp"
+
 namespace qv_core::settings {
 namespace {
 
+namespace transfer = qv_sdk::transfer;
 using qv_sdk::SettingField;
 using qv_sdk::SettingSection;
 using qv_sdk::text::Json;
@@ -72,12 +75,12 @@ const std::vector<SettingSection>& core_sections() {
       section("downloads",
               {
                   field(MAX_DOWNLOADS, INTEGER, DEFAULT_MAX_DOWNLOADS, BASIC, LIVE, {1, 100}),
-                  field("retry_attempts", INTEGER, 5, BASIC, LIVE, {1, 20}),
-                  field("retry_max_delay", NUMBER, 60.0, BASIC, LIVE, {1.0}),
-                  without_help(field("retry_base_delay", NUMBER, 1.0, ADVANCED, LIVE, {0})),
-                  without_help(field("retry_factor", NUMBER, 2.0, ADVANCED, LIVE, {1.0})),
-                  field("retry_jitter", NUMBER, 0.25, ADVANCED, LIVE, {0, 1.0}),
-                  field("host_connections", INTEGER, 6, ADVANCED, LIVE, {1, 32}),
+                  field("retry_attempts", INTEGER, transfer::DEFAULT_ATTEMPTS, BASIC, LIVE, {1, 20}),
+                  field("retry_max_delay", NUMBER, transfer::DEFAULT_MAX_DELAY, BASIC, LIVE, {1.0}),
+                  without_help(field("retry_base_delay", NUMBER, transfer::DEFAULT_BASE_DELAY, ADVANCED, LIVE, {0})),
+                  without_help(field("retry_factor", NUMBER, transfer::DEFAULT_FACTOR, ADVANCED, LIVE, {1.0})),
+                  field("retry_jitter", NUMBER, transfer::DEFAULT_JITTER, ADVANCED, LIVE, {0, 1.0}),
+                  field("host_connections", INTEGER, qv_sdk::DEFAULT_HOST_CONNECTIONS, ADVANCED, LIVE, {1, 32}),
               }),
       section("runs",
               {
@@ -89,9 +92,9 @@ const std::vector<SettingSection>& core_sections() {
   return sections;
 }
 
-qv_sdk::transfer::DownloadSettings download_settings_from(const JsonObject& values) {
-  qv_sdk::transfer::DownloadSettings settings;
-  qv_sdk::transfer::RetryPolicy& retry = settings.retry;
+transfer::DownloadSettings download_settings_from(const JsonObject& values) {
+  transfer::DownloadSettings settings;
+  transfer::RetryPolicy& retry = settings.retry;
   retry.attempts = to_integer(values["retry_attempts"]).value_or(retry.attempts);
   retry.base_delay = values["retry_base_delay"].number().value_or(retry.base_delay);
   retry.factor = values["retry_factor"].number().value_or(retry.factor);

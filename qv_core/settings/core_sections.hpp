@@ -7,8 +7,7 @@
 #include "qv_sdk/manifest/schema.hpp"
 #include "qv_sdk/transfer/settings.hpp"
 
-/// The core's own settings. There is one only where the right answer differs from one person to the next, and where
-/// something obeys it.
+/// The core's own settings. There is one only where people need different values, and where the program obeys it.
 namespace qv_core::settings {
 
 // The keys that the core reads by name.
