@@ -26,6 +26,7 @@
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/file_reservations.hpp"
 #include "qv_core/run/manager.hpp"
+#include "qv_core/run/run_settings.hpp"
 #include "qv_core/run/thumb_outcomes.hpp"
 #include "qv_core/settings/saver.hpp"
 #include "qv_core/storage/database.hpp"

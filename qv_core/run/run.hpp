@@ -13,6 +13,7 @@
 #include "qv_core/run/owners.hpp"
 #include "qv_core/run/progress.hpp"
 #include "qv_core/run/record_queue.hpp"
+#include "qv_core/run/run_settings.hpp"
 #include "qv_core/run/services.hpp"
 #include "qv_sdk/manifest.hpp"
 

@@ -1,4 +1,4 @@
-#include "qv_core/run/services.hpp"
+#include "qv_core/run/run_settings.hpp"
 
 #include "qv_sdk/support/logger.hpp"
 
