@@ -9,13 +9,13 @@
 namespace qv_core {
 namespace {
 
-TEST(About, SaysAVersionAsAPersonDoes) {
+TEST(About, DisplayVersion) {
   EXPECT_EQ(display_version("6.1.2"), "6.1.2");
   EXPECT_EQ(display_version("7.0.0-rc.2+build.5"), "7.0 rc 2");
   EXPECT_EQ(refusal<std::invalid_argument>([] { display_version("6.0"); }), "not a version this can spell: '6.0'");
 }
 
-TEST(About, CountsAllThatWasEverDownloaded) {
+TEST(About, TotalDownloads) {
   const TemporaryFolder folder;
   storage::Database db = storage::open_core_db(folder.path());
   Lifetime lifetime(db);

@@ -85,7 +85,7 @@ class BookmarksTest : public testing::Test {
   Bookmarks bookmarks{db, events};
 };
 
-TEST_F(BookmarksTest, AMovedEntryHasThePositionThatItWasGiven) {
+TEST_F(BookmarksTest, MoveToPosition) {
   const struct {
     std::int64_t id;
     std::string place;
@@ -110,7 +110,7 @@ TEST_F(BookmarksTest, AMovedEntryHasThePositionThatItWasGiven) {
   EXPECT_EQ(announced(), std::size(cases));
 }
 
-TEST_F(BookmarksTest, WhatIsRemovedCanBePutBackWhereItWas) {
+TEST_F(BookmarksTest, RemoveAndRestore) {
   const JsonObject gone = bookmarks.remove(3);
   EXPECT_EQ(all(), "A C D F(E G())");
   bookmarks.add({{"title", gone["removed"]["title"]},
@@ -125,7 +125,7 @@ TEST_F(BookmarksTest, WhatIsRemovedCanBePutBackWhereItWas) {
   EXPECT_EQ(announced(), 3);
 }
 
-TEST_F(BookmarksTest, LinksAreKeptAsTheyAreWritten) {
+TEST_F(BookmarksTest, AddAndEditLinks) {
   const std::string url = " HTTPS://Me:secret@Site.Example:443/A?b#c";
   const JsonObject added = bookmarks.add({{"parent", 6}, {"url", url}, {"title", " " + std::string(301, 'x')}});
   EXPECT_EQ(repr(added), fmt::format("{{'id': 9, 'title': '{}', 'url': '{}', 'site': 'https://site.example', "
@@ -145,7 +145,7 @@ TEST_F(BookmarksTest, LinksAreKeptAsTheyAreWritten) {
   EXPECT_EQ(all().substr(0, 4), "A B ");
 }
 
-TEST_F(BookmarksTest, WhatCanNotBeDoneChangesNothing) {
+TEST_F(BookmarksTest, ErrorsChangeNothing) {
   const struct {
     std::string refusal;
     std::function<void(Bookmarks&)> action;
@@ -185,7 +185,7 @@ TEST_F(BookmarksTest, WhatCanNotBeDoneChangesNothing) {
   EXPECT_EQ(announced(), 0);
 }
 
-TEST_F(BookmarksTest, AnIconBelongsToAllAddressesOfASite) {
+TEST_F(BookmarksTest, IconsBySite) {
   const std::pair<const char*, const char*> sites[] = {
       {"https://a.example:443/b?c#d", "https://a.example"},
       {"HTTPS://me:pass@A.Example:0443", "https://a.example"},
@@ -221,7 +221,7 @@ TEST_F(BookmarksTest, AnIconBelongsToAllAddressesOfASite) {
   EXPECT_EQ(refusal<UnknownBookmark>([&] { bookmarks.icon("https://B.example/"); }), "no icon for https://B.example/");
 }
 
-TEST_F(BookmarksTest, OnlyPicturesWithoutScriptsAreIcons) {
+TEST_F(BookmarksTest, IconTypesAndSizes) {
   const char* refused = "an icon must be a PNG, ICO, JPEG, GIF or WebP picture";
   const std::pair<std::string, const char*> pictures[] = {
       {PNG, "image/png"},

@@ -13,9 +13,9 @@ using namespace std::string_literals;
 using namespace qv_core::cleanup;
 
 /// "ours" is a folder that a project shares with others. "outside" is none of its business.
-class SharedFolder : public testing::Test {
+class Cleanup : public testing::Test {
  protected:
-  SharedFolder() {
+  Cleanup() {
     for (const char* file : {"ours/a/b/c/1", "ours/a/x/2", "ours/a/y/theirs", "ours/3", "outside/theirs"}) {
       home.write(file, "");
     }
@@ -54,7 +54,7 @@ class SharedFolder : public testing::Test {
                                              "a/../../outside/theirs"};
 };
 
-TEST_F(SharedFolder, APathIsInsideByTheFoldersThatItReallyLeadsThrough) {
+TEST_F(Cleanup, PathsInsideDestination) {
   const std::pair<std::string, std::string> cases[] = {
       {"3", "3"},           {"./a//new/.", "a/new"}, {"link", "link"}, {"shortcut/c/1", "a/b/c/1"},
       {root / "a", "a"},    {"a/../3", "3"},         {"", ""},         {".", ""},
@@ -67,7 +67,7 @@ TEST_F(SharedFolder, APathIsInsideByTheFoldersThatItReallyLeadsThrough) {
 }
 
 /// "way out" stands for a link that was put there after the path was checked.
-TEST_F(SharedFolder, AFileIsRenamedInTheFolderThatWasMeantOrNotAtAll) {
+TEST_F(Cleanup, RenameFile) {
   EXPECT_THROW(rename_file(root / "way out/theirs", "ours"), fs::filesystem_error);
   EXPECT_TRUE(fs::exists(home.path() / "outside/theirs"));
   EXPECT_FALSE(rename_file(root / "3", "a"));
@@ -75,7 +75,7 @@ TEST_F(SharedFolder, AFileIsRenamedInTheFolderThatWasMeantOrNotAtAll) {
   EXPECT_TRUE(fs::exists(root / "4"));
 }
 
-TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
+TEST_F(Cleanup, RemoveDownloadsAndEmptyFolders) {
   const Removal removal = remove_downloads(root, recorded);
   EXPECT_EQ(removal.files_removed, 4);
   EXPECT_EQ(removal.files_kept, 5);
@@ -84,7 +84,7 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
                                            "ours/shortcut", "ours/way out", "outside/theirs"}));
 }
 
-TEST_F(SharedFolder, KeepsWhatIsAlsoSomebodyElsesByWhateverWayItIsReached) {
+TEST_F(Cleanup, KeepFilesOfOthers) {
   DownloadRemover clearance(root);
   clearance.keep(std::vector<std::string>{"shortcut/c/1", "3"});
   clearance.remove(std::vector<std::string>{"a/b/c/1", "a/x/2"});
@@ -95,7 +95,7 @@ TEST_F(SharedFolder, KeepsWhatIsAlsoSomebodyElsesByWhateverWayItIsReached) {
   EXPECT_FALSE(fs::exists(root / "a/x"));
 }
 
-TEST_F(SharedFolder, GoesWithItsEmptyFoldersIfTheCoreHasMadeItAndNothingIsLeft) {
+TEST_F(Cleanup, RemoveDestinationIfEmpty) {
   remove_downloads(root, recorded);
   EXPECT_FALSE(remove_if_empty(root));
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",

@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(MountNotes, OutlastTheirProjectAndStayOnTheirMachine) {
+TEST(MountRepository, DeletedProjectsAndOtherMachines) {
   const TemporaryFolder home;
   storage::Database core_db = storage::open_core_db(home.path());
   core_db.execute("INSERT INTO setting (owner, key, value) VALUES ('mounts', 'old', '/nas')");  // by an older version

@@ -9,7 +9,7 @@ namespace {
 namespace fs = std::filesystem;
 using qv_core::Disk;
 
-TEST(Disk, IsFoundOutWithoutATraceEvenAfterAKill) {
+TEST(Disk, ProbeLeavesNoFile) {
   const TemporaryFolder home;
   home.write("files/.qv-1", "left by a kill");
   const auto disk = Disk::of(home.path() / "files", "1");
@@ -20,7 +20,7 @@ TEST(Disk, IsFoundOutWithoutATraceEvenAfterAKill) {
   EXPECT_FALSE(Disk::of(home.path() / "missing", "1"));
 }
 
-TEST(Disk, FoldsOnlyTheNamesThatItHoldsItself) {
+TEST(Disk, FoldNames) {
   const Disk stick{.names = {.ignore_case = true}, .top = "/media/Stick"};
   const std::pair<fs::path, fs::path> cases[] = {{"/media/Stick/Cats/2026", "/media/Stick/cats/2026"},
                                                  {"/media/Stick", "/media/Stick"},

@@ -13,7 +13,7 @@
 namespace qv_core {
 namespace {
 
-TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
+TEST(DiskThreads, TimeoutUntilDiskResponds) {
   const TemporaryFolder home;
   loop::EventLoop loop;
   constexpr RealSeconds PATIENCE(0.5);

@@ -7,7 +7,7 @@
 namespace qv_core {
 namespace {
 
-TEST(Broadcaster, SharesEachEventAndGivesUpOnlyOnWhoFellBehind) {
+TEST(Broadcaster, QueueOverflow) {
   Broadcaster events;
   Listener keeping_up = events.join();
   Listener slow = events.join();
@@ -21,7 +21,7 @@ TEST(Broadcaster, SharesEachEventAndGivesUpOnlyOnWhoFellBehind) {
   EXPECT_EQ(slow.next(), nullptr);
 }
 
-TEST(Broadcaster, GoesOnPastAWatcherOrProviderThatFails) {
+TEST(Broadcaster, FailingWatchersAndProviders) {
   Logged logged;
   Broadcaster events;
   const auto broken = []() -> std::vector<Event> { throw std::runtime_error("broken"); };

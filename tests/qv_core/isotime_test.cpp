@@ -8,7 +8,7 @@ using namespace std::chrono;
 using qv_core::parse_iso;
 using qv_sdk::text::Json;
 
-TEST(IsoTime, EveryShapeIsReadAsAnInstantInUtc) {
+TEST(IsoTime, ParseFormats) {
   constexpr sys_days DAY = 2026y / 3 / 1;
   constexpr std::pair<const char*, qv_sdk::text::Instant> CASES[] = {
       {"2026-03-01T10:00:00Z", DAY + 10h},
@@ -26,7 +26,7 @@ TEST(IsoTime, EveryShapeIsReadAsAnInstantInUtc) {
   }
 }
 
-TEST(IsoTime, WhatDoesNotReadIsAbsent) {
+TEST(IsoTime, ParseInvalidText) {
   const Json cases[] = {"",
                         "yesterday",
                         " 2026-03-01",

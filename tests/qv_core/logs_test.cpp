@@ -21,7 +21,7 @@ class Logs : public testing::Test {
   const fs::path file = log_path(folder.path());
 };
 
-TEST_F(Logs, KeepEveryLineAtTheirLevelAsSoundText) {
+TEST_F(Logs, LevelsAndEscapedCharacters) {
   configure(folder.path(), "warn", false);
   LOG.info("below the level");
   LOG.of_run("abc").warning("é {}", "\xff and \xed\xa0\x80");
@@ -35,7 +35,7 @@ std::runtime_error: why
 )"));
 }
 
-TEST_F(Logs, TurnOverBeforeALineWouldReachTheLimitAndKeepFiveCopies) {
+TEST_F(Logs, Rotation) {
   configure(folder.path(), "INFO", false);
   LOG.info("0");
   const std::uintmax_t line = fs::file_size(file);
@@ -53,7 +53,7 @@ TEST_F(Logs, TurnOverBeforeALineWouldReachTheLimitAndKeepFiveCopies) {
   EXPECT_THAT(qv_sdk::read_file(file.string() + ".5").substr(0, line), EndsWith("2\n"));
 }
 
-TEST_F(Logs, ReportALineThatTheDiskRefuses) {
+TEST_F(Logs, WriteErrorGoesToConsole) {
   fs::create_directory(file.parent_path());
   fs::create_symlink("/dev/full", file);
   configure(folder.path(), "INFO", false);

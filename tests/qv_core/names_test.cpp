@@ -13,7 +13,7 @@ std::string times(std::size_t count, std::string_view piece) {
   return text;
 }
 
-TEST(FolderName, IsWhatEveryFileSystemTakesOfAProjectsName) {
+TEST(FolderName, FromProjectName) {
   const std::string cases[][2] = {
       {"C:/backup", "C backup"},
       {" \u00a0two \t\n words\x7f ", "two words\x7f"},
@@ -33,7 +33,7 @@ TEST(FolderName, IsWhatEveryFileSystemTakesOfAProjectsName) {
   }
 }
 
-TEST(FileName, IsTrimmedOrRefusedWithTheFirstReason) {
+TEST(FileName, TrimmingAndErrors) {
   const std::string cases[][2] = {
       {" \u3000photo 1.jpg\n", "photo 1.jpg"},
       {"lpt1x.log", "lpt1x.log"},

@@ -30,7 +30,7 @@ class Paths : public testing::Test {
   const std::string real_home = platform::environment_value("HOME");
 };
 
-TEST_F(Paths, ComeFromTheArgumentThenTheEnvironmentThenTheDefault) {
+TEST_F(Paths, ArgumentsEnvironmentAndDefaults) {
   const CorePaths paths = resolve({.projects_dir = "~/mine/../chosen"},
                                   {{"QV_PROJECTS_DIR", "/named"}, {"QV_PLUGINS_DIR", "~/app/plugins"}});
   EXPECT_EQ(paths.project_dir("p1"), home / "chosen/p1");
@@ -42,7 +42,7 @@ TEST_F(Paths, ComeFromTheArgumentThenTheEnvironmentThenTheDefault) {
   EXPECT_TRUE(fs::is_directory(paths.home_dir("video")));
 }
 
-TEST_F(Paths, LetAPersonPickTheDownloadsFolderUnlessItIsFixed) {
+TEST_F(Paths, DownloadsFolderSetting) {
   const CorePaths installed = resolve({}, {});
   const CorePaths portable = resolve({}, {{"QV_PORTABLE_ROOT", "~/stick"}});
   const CorePaths mounted = resolve({.portable_root = "~/stick"}, {{"QV_DOWNLOADS_DIR", "~/volume"}});
@@ -60,7 +60,7 @@ TEST_F(Paths, LetAPersonPickTheDownloadsFolderUnlessItIsFixed) {
   }
 }
 
-TEST_F(Paths, AskTheSystemForItsDownloadsFolder) {
+TEST_F(Paths, SystemDownloadsFolder) {
   const std::pair<std::string, fs::path> cases[] = {
       {"#XDG_DOWNLOAD_DIR=/old\r\nXDG_DOWNLOAD_DIR=\"$HOME/Загрузки\"\nXDG_DOWNLOAD_DIR=/later", home / "Загрузки"},
       {" XDG_DOWNLOAD_DIR = '/data/a=b' ", "/data/a=b"},
@@ -74,7 +74,7 @@ TEST_F(Paths, AskTheSystemForItsDownloadsFolder) {
   }
 }
 
-TEST_F(Paths, TravelWithAPortableInstallation) {
+TEST_F(Paths, StoredPathsInPortableInstallation) {
   EXPECT_EQ(store_path(home / "stick/data/p1", home / "stick/"), "data/p1");
   EXPECT_EQ(store_path(home / "stick", home / "stick"), ".");
   EXPECT_EQ(store_path(home / "stick2/p1", home / "stick"), home / "stick2/p1");
@@ -84,7 +84,7 @@ TEST_F(Paths, TravelWithAPortableInstallation) {
   EXPECT_EQ(load_path("/a/../b", home), "/a/../b");
 }
 
-TEST(SameFolder, IsJudgedByTheTextInEitherGrammar) {
+TEST(SameFolder, PosixAndWindowsPaths) {
   const std::tuple<std::string, std::string, bool, bool> cases[] = {
       {"/a/b/..", "/a/./", true, true},
       {"/../a", "/a", true, true},

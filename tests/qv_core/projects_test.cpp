@@ -26,7 +26,7 @@ using testing::HasSubstr;
 
 JsonObject object(const std::string& text) { return qv_sdk::text::read_json(text).as<JsonObject>(); }
 
-TEST(Sources, GetASchemeWhenTheyBeginWithAHost) {
+TEST(Sources, AddSchemeToHost) {
   const std::pair<std::string, bool> cases[] = {
       {"site.example/A?b=c#d", true},
       {"a-b_c.пример", true},
@@ -54,7 +54,7 @@ TEST(Sources, GetASchemeWhenTheyBeginWithAHost) {
   }
 }
 
-TEST(Sources, AreShownWithoutTheLoginInThem) {
+TEST(Sources, RemoveLoginFromAddress) {
   const std::string cases[][2] = {
       {"https://anna:secret@site.example/a@b", "https://site.example/a@b"},
       {"HTTP:/anna@site.example", "HTTP:/site.example"},
@@ -70,7 +70,7 @@ TEST(Sources, AreShownWithoutTheLoginInThem) {
   }
 }
 
-TEST(Sources, AreShownWithoutTheirLoginsWhereverALineNamesThem) {
+TEST(Sources, HideLoginsInLine) {
   const std::string cases[][2] = {
       {"https://anna:secret@site.example/a@b", "https://site.example/a@b"},
       {"ftp://anna@a.example, 'HTTP:/b:c@b.example' and me@c.example",
@@ -146,7 +146,7 @@ class Projects : public testing::Test {
   TrashRepository trash{core_db, projects, [this] { return limit; }};
 };
 
-TEST_F(Projects, ShowWhatThePlugInOfTodayCanHoldAndForgetNothing) {
+TEST_F(Projects, SettingsAfterPluginChange) {
   declare("a", R"({"id": "size", "type": "choice", "label": "l", "default": "m", "options": [{"value": "m"}]},
                   {"id": "count", "type": "integer", "label": "l", "default": 2})");
   const std::string id = create({.plugin_id = "a", .settings = object(R"({"size": "xl", "count": 80, "gone": 1})")}).id;
@@ -161,7 +161,7 @@ TEST_F(Projects, ShowWhatThePlugInOfTodayCanHoldAndForgetNothing) {
             "project '" + id + "' has no plugin to configure");
 }
 
-TEST_F(Projects, TakeAFormThatIsSentBackForNoChange) {
+TEST_F(Projects, SettingsSentBackUnchanged) {
   declare("a", R"({"id": "size", "type": "choice", "label": "l", "default": "m", "options": [{"value": "m"}]},
                   {"id": "kind", "type": "choice", "label": "l", "options": [{"value": "m"}]},
                   {"id": "count", "type": "integer", "label": "l", "default": 2},
@@ -180,7 +180,7 @@ TEST_F(Projects, TakeAFormThatIsSentBackForNoChange) {
                                                            "\n");
 }
 
-TEST_F(Projects, ShowAnAnswerOnceAFormHasCalledItOpen) {
+TEST_F(Projects, SecretAnswersAreLearnedFromForm) {
   const std::string answers = R"({"password": "S3CRET", "user": "me", "unasked": "S3CRET"})";
   const std::string id = create({.plugin_id = "a", .section_settings = object(R"({"login": )" + answers + "}")}).id;
   const auto login = [&] { return shown(projects.get(id).section_settings.at("login")); };
@@ -228,7 +228,7 @@ TEST_F(Projects, ShowAnAnswerOnceAFormHasCalledItOpen) {
   EXPECT_EQ(count(R"("user": "me")"), 4);
 }
 
-TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
+TEST_F(Projects, SecretsStayUntilReplaced) {
   declare("a", R"({"id": "password", "type": "secret", "label": "l"})");
   remembered.learn("a", form("login", R"({"id": "token", "type": "secret", "label": "l"},
                                          {"id": "user", "type": "string", "label": "l"})"));
@@ -276,7 +276,7 @@ TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
       << "it was stored while its form called it open";
 }
 
-TEST_F(Projects, HideNewTextsWhileNobodyCanTellWhetherTheyAreSecret) {
+TEST_F(Projects, SecretsWhileFormIsUnknown) {
   const std::string mixed = R"({"x": 1, "y": ["a"], "z": false, "t": "S3CRET"})";
   const std::string hidden = "{'x': 1, 'y': ['a'], 'z': False}|{'t': 'S3CRET'}";
   const std::string open = "{'x': 1, 'y': ['a'], 'z': False, 't': 'S3CRET'}|{}";
@@ -306,7 +306,7 @@ TEST_F(Projects, HideNewTextsWhileNobodyCanTellWhetherTheyAreSecret) {
   EXPECT_THAT(table(core_db, "SELECT settings FROM remembered_answer"), testing::Not(HasSubstr("S3CRET")));
 }
 
-TEST_F(Projects, AreListedWhateverOneOddRowHolds) {
+TEST_F(Projects, ListWithDamagedRow) {
   const std::string id = create({.plugin_id = "a", .settings = object(R"({"b": 1})")}).id;
   create({.name = "Second"});
   for (const char* odd :
@@ -322,7 +322,7 @@ TEST_F(Projects, AreListedWhateverOneOddRowHolds) {
   EXPECT_EQ(projects.get(id).files_size, std::nullopt);
 }
 
-TEST_F(Projects, OfOneSecondAreInTheOrderOfTheirIds) {
+TEST_F(Projects, IdsInOrderOfCreation) {
   std::vector<std::pair<std::string, std::string>> made;
   for (int each = 0; each < 50; ++each) {
     const Project project = create({});
@@ -332,7 +332,7 @@ TEST_F(Projects, OfOneSecondAreInTheOrderOfTheirIds) {
   EXPECT_TRUE(std::ranges::is_sorted(made));
 }
 
-TEST_F(Projects, TellOfEachChangeOnceItIsMadeAndOfNoRefusal) {
+TEST_F(Projects, ChangesArePublishedOnce) {
   const std::string id = create({}).id;
   EXPECT_TRUE(projects.describe_if_unset(id, " a draft "));
   EXPECT_FALSE(projects.describe_if_unset(id, "another"));
@@ -360,7 +360,7 @@ TEST_F(Projects, TellOfEachChangeOnceItIsMadeAndOfNoRefusal) {
   EXPECT_THAT(changes, ElementsAre("updated"));
 }
 
-TEST_F(Projects, LieWhereThePersonSaidAndTravelWithAPortableInstallation) {
+TEST_F(Projects, DestinationsOfNewProjects) {
   const auto work = [&]() -> awaitable<void> {
     const auto place = [&](std::string name, std::optional<fs::path> destination) -> awaitable<std::string> {
       const Project made = co_await projects.create({.name = name, .sources = {"a.example"}}, destination);
@@ -380,7 +380,7 @@ TEST_F(Projects, LieWhereThePersonSaidAndTravelWithAPortableInstallation) {
   EXPECT_TRUE(projects.with_source("a.example").empty());
 }
 
-TEST_F(Projects, TakeTheirFolderAlongAndNothingElse) {
+TEST_F(Projects, DeletionRemovesOnlyOwnFolder) {
   const std::string id = create({}).id;
   const fs::path outside = home.write("outside/file", "").parent_path();
   home.write("install/projects/" + id + "/plugins/a/state", "");
@@ -401,7 +401,7 @@ TEST_F(Projects, TakeTheirFolderAlongAndNothingElse) {
   EXPECT_THAT(logged.take(), HasSubstr("refusing to delete " + outside.string() + ": outside the projects directory"));
 }
 
-TEST_F(Projects, LeaveNothingWhenAKillHasCutTheirDeletionShort) {
+TEST_F(Projects, DeletionFinishedAfterKill) {
   const std::string kept = create({}).id;
   const std::string gone = create({}).id;
   const auto work = [&]() -> awaitable<void> {
@@ -424,7 +424,7 @@ TEST_F(Projects, LeaveNothingWhenAKillHasCutTheirDeletionShort) {
   EXPECT_FALSE(fs::exists(install / "projects" / gone));
 }
 
-TEST_F(Projects, GoToATrashThatKeepsTheLastOnes) {
+TEST_F(Projects, TrashLimit) {
   const auto names = [&] {
     return fmt::format(
         "{}",
@@ -454,7 +454,7 @@ TEST_F(Projects, GoToATrashThatKeepsTheLastOnes) {
   EXPECT_THAT(changes, ElementsAre("created"));
 }
 
-TEST_F(Projects, LeaveAMemoryForTheNextOne) {
+TEST_F(Projects, RememberedAnswersAndSettings) {
   // Answers are merged key by key, and a form gets none of the secrets.
   const auto learn = [&](const std::string& fields) { remembered.learn("a", form("s", fields)); };
   const std::string secret = R"({"id": "k", "type": "secret", "label": "l"})";

@@ -11,12 +11,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(Token, IsNewForEveryInstallation) {
+TEST(Token, NewForEachInstallation) {
   const TemporaryFolder folder;
   EXPECT_NE(ensure_token(folder.path() / "one/below"), ensure_token(folder.path() / "other"));
 }
 
-TEST(Token, ThatAPersonWroteIsTakenAndKeptFromOthers) {
+TEST(Token, FileWrittenByPerson) {
   const TemporaryFolder folder;
   const fs::path file = folder.write("access-token", " mine\n");
   fs::permissions(file, fs::perms(0644));
@@ -28,7 +28,7 @@ TEST(Token, ThatAPersonWroteIsTakenAndKeptFromOthers) {
   EXPECT_EQ(refusal<TokenError>([&] { ensure_token(folder.path()); }), "token file is empty: " + file.string());
 }
 
-TEST(Token, NeverReplacesWhatHasItsName) {
+TEST(Token, ExistingLinkIsNotReplaced) {
   const TemporaryFolder folder;
   fs::create_symlink("elsewhere", token_path(folder.path()));
   EXPECT_THROW(ensure_token(folder.path()), fs::filesystem_error);

@@ -12,7 +12,7 @@ namespace {
 using namespace qv_core::api;
 using qv_sdk::RealSeconds;
 
-TEST(Installation, IsRefusedInTheNameOfAProcessThatDoesNotEnd) {
+TEST(Installation, LockTimeoutNamesProcess) {
   const TemporaryFolder folder;
   qv_core::platform::ProcessLock former(folder.path() / LOCK_FILE);
   ASSERT_TRUE(former.try_lock());

@@ -32,7 +32,7 @@ awaitable<std::string> answer(const Call& call) {
   co_return std::to_string(response.status) + response.body;
 }
 
-TEST(Router, BindsWhatARouteDeclaresOrRefusesWith422) {
+TEST(Router, ParametersAndErrors) {
   const std::string long_body = fmt::format(R"({{"a":["{}"]}})", std::string(100'000, 'x'));
   const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
       {"GET", "/api/things?key=", "", R"(200["",200,null])"},

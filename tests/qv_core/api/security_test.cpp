@@ -5,7 +5,7 @@
 namespace qv_core::api {
 namespace {
 
-TEST(Guard, TakesOnlyTheInterfaceForItsOwnPage) {
+TEST(SecurityGuard, OriginsWithTokenOrCookie) {
   constexpr unsigned PASSES = 0;
   const std::tuple<const char*, std::uint16_t, unsigned> cases[] = {
       {"http://127.0.0.1:8765", 8765, PASSES},

@@ -55,7 +55,7 @@ class RunningServer : public testing::Test {
   std::future<void> running = std::async(std::launch::async, [this] { server.run(); });
 };
 
-TEST_F(RunningServer, OpensAStreamWithTheStateAndNoticesAClientThatGoes) {
+TEST_F(RunningServer, EventStreamSnapshotAndDisconnect) {
   with_services(
       [](CoreServices& services) { services.events.on_join([&] { services.publish_change("é\n", "created"); }); });
   {
@@ -73,7 +73,7 @@ TEST_F(RunningServer, OpensAStreamWithTheStateAndNoticesAClientThatGoes) {
   EXPECT_EQ(client().ask("GET /").summary(), R"(404 {"detail":"Not Found"})");
 }
 
-TEST_F(RunningServer, ClosesAStreamThatFallsBehindWhileAnotherMissesNothing) {
+TEST_F(RunningServer, EventStreamOverflow) {
   Client reading = client();
   Client not_reading = client();
   for (Client* stream : {&reading, &not_reading}) {
@@ -97,7 +97,7 @@ TEST_F(RunningServer, ClosesAStreamThatFallsBehindWhileAnotherMissesNothing) {
   EXPECT_THAT(logged.take(), HasSubstr("closing an events stream that fell behind\n"));
 }
 
-TEST_F(RunningServer, AnswersWhileAFrozenWorkerIsWrittenToAndStopped) {
+TEST_F(RunningServer, ResponseTimeWithFrozenWorker) {
   ScriptedWorkers workers;
   const auto deal_with_it = [&]() -> awaitable<void> {
     ipc::WorkerSession session = co_await workers.open("time.sleep(3600)");
@@ -125,7 +125,7 @@ TEST_F(RunningServer, AnswersWhileAFrozenWorkerIsWrittenToAndStopped) {
   EXPECT_LT(answers.back(), 1s);  // the machine may be busy with other tests
 }
 
-TEST_F(RunningServer, NeverWaitsForTheDiskAndConfirmsNothingThatItHasNotTaken) {
+TEST_F(RunningServer, FlushBeforeResponseOffTheLoop) {
   const auto loop_thread = with_services([](auto&) { return std::this_thread::get_id(); });
   std::atomic<int> waits_of_loop = 0;
   std::atomic<bool> is_broken = false;
@@ -154,7 +154,7 @@ TEST_F(RunningServer, NeverWaitsForTheDiskAndConfirmsNothingThatItHasNotTaken) {
   EXPECT_THAT(refusal<std::filesystem::filesystem_error>([&] { stop(); }), HasSubstr("Input/output error"));
 }
 
-TEST_F(RunningServer, EndsAlthoughATaskIgnoresItsCancelling) {
+TEST_F(RunningServer, StopWithUncancellableTask) {
   with_services([](CoreServices& services) {
     services.background.start([](Broadcaster& events) -> awaitable<void> {
       const Listener uses_the_services = events.join();

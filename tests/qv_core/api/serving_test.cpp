@@ -5,7 +5,7 @@
 namespace qv_core::api {
 namespace {
 
-TEST(Serving, ShowsOnlyWhatCannotHoldAScript) {
+TEST(ServedDownloads, SecurityHeadersByFileType) {
   constexpr const char* FILM = "sandbox allow-same-origin; default-src 'none'; media-src 'self'";
   constexpr const char* OTHER = "sandbox; default-src 'none'";
   const std::tuple<std::string, std::string, std::string> cases[] = {
@@ -24,7 +24,7 @@ TEST(Serving, ShowsOnlyWhatCannotHoldAScript) {
   }
 }
 
-TEST(Serving, LetsNoNameBreakOutOfItsHeader) {
+TEST(ServedDownloads, FileNamesInHeaders) {
   EXPECT_EQ(content_disposition("été (2)~.jpg", true),
             R"(inline; filename="?t? (2)~.jpg"; filename*=UTF-8''%C3%A9t%C3%A9%20%282%29~.jpg)");
   EXPECT_EQ(content_disposition("a\"b\r\n\\", false),

@@ -23,7 +23,7 @@ std::multiset<std::string> placeholders(std::string_view wording) {
   return names;
 }
 
-TEST(Words, HaveTheSameKeysAndPlaceholdersInEveryLocale) {
+TEST(Translations, KeysAndPlaceholdersInEveryLocale) {
   std::set<std::string_view> keys;
   for (const i18n::Dictionary* dictionary : {&i18n::COMMON, &CORE}) {
     const JsonObject tables = dictionary->to_dict();
@@ -44,7 +44,7 @@ TEST(Words, HaveTheSameKeysAndPlaceholdersInEveryLocale) {
   }
 }
 
-TEST(Render, AsksThePlugInAndTheSdkDownToEnglishBeforeTheCore) {
+TEST(Translations, LookupOrderAndFallbacks) {
   qv_sdk::Manifest plugin;
   plugin.i18n = i18n::read_tables(read_json(R"({"en": {"run.started": "own {seconds}", "download.timeout": "own"}})"));
   const std::tuple<const qv_sdk::Manifest*, const char*, const char*, const char*> cases[] = {

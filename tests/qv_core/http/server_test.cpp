@@ -86,7 +86,7 @@ class HttpServer : public testing::Test {
   std::jthread thread;
 };
 
-TEST_F(HttpServer, AnswersOneConnectionsRequestsInOrder) {
+TEST_F(HttpServer, PipelinedRequests) {
   start();
   Client client(server->port());
   client.send(
@@ -104,7 +104,7 @@ TEST_F(HttpServer, AnswersOneConnectionsRequestsInOrder) {
   EXPECT_THAT(logged.take(), HasSubstr("GET /fail failed\nstd::runtime_error: a secret of the core's\n"));
 }
 
-TEST_F(HttpServer, AnswersAndClosesWhereItCannotGoOn) {
+TEST_F(HttpServer, ErrorsAndConnectionClose) {
   start();
   const std::string much(4'000'000, 'x');
   const std::pair<std::string, int> cases[] = {
@@ -131,7 +131,7 @@ TEST_F(HttpServer, AnswersAndClosesWhereItCannotGoOn) {
   EXPECT_THAT(cheated.rest(), testing::EndsWith("Content-Length: 8\r\n\r\nhalf"));
 }
 
-TEST_F(HttpServer, LosesPatienceWithClientsButNotWithItsOwnWork) {
+TEST_F(HttpServer, TimeoutsOfClients) {
   start({.timeout = 200ms});
   for (const char* unfinished : {"", "GET / HTTP/1.1\r\n", "POST /echo HTTP/1.1\r\nContent-Length: 5\r\n\r\nab"}) {
     Client client(server->port());
@@ -144,13 +144,13 @@ TEST_F(HttpServer, LosesPatienceWithClientsButNotWithItsOwnWork) {
   EXPECT_EQ(Client(server->port()).ask("GET /slow").summary(), "200 /slow");
 }
 
-TEST_F(HttpServer, FinishesWorkThatItsClientHasLeft) {
+TEST_F(HttpServer, DisconnectDoesNotCancelHandler) {
   start();
   Client(server->port()).send("GET /slow HTTP/1.1\r\n\r\n");
   wait_until([&] { return ended == 1; });
 }
 
-TEST_F(HttpServer, TellsWorkThatNobodyWaitsForItAnyMore) {
+TEST_F(HttpServer, DisconnectIsReportedToHandler) {
   start();
   Client impatient(server->port());
   impatient.send("GET /wanted HTTP/1.1\r\n\r\nGET /next HTTP/1.1\r\n\r\n");
@@ -169,7 +169,7 @@ TEST_F(HttpServer, TellsWorkThatNobodyWaitsForItAnyMore) {
   EXPECT_EQ(last.receive().summary(), "200 no");
 }
 
-TEST_F(HttpServer, StopsWhateverItsClientsDo) {
+TEST_F(HttpServer, StopWithOpenConnections) {
   start({.grace = 1500ms});
   Client idle(server->port());
   Client not_reading(server->port());
@@ -187,7 +187,7 @@ TEST_F(HttpServer, StopsWhateverItsClientsDo) {
   EXPECT_THAT(logged.take(), testing::Not(testing::ContainsRegex("failed|left behind")));
 }
 
-TEST_F(HttpServer, HoldsItsPortBeforeItAccepts) {
+TEST_F(HttpServer, PortInUse) {
   start();
   const std::uint16_t used = server->port();
   Client lingering(used);
@@ -206,7 +206,7 @@ TEST_F(HttpServer, HoldsItsPortBeforeItAccepts) {
   }
 }
 
-TEST_F(HttpServer, LetsANewcomerWaitWhileAllItsConnectionsAreAtWork) {
+TEST_F(HttpServer, ConnectionLimit) {
   start({.connections = 1});
   Client working(server->port());
   working.send("GET /slow HTTP/1.1\r\n\r\n");
@@ -216,7 +216,7 @@ TEST_F(HttpServer, LetsANewcomerWaitWhileAllItsConnectionsAreAtWork) {
   EXPECT_EQ(working.receive().summary(), "200 /slow");
 }
 
-TEST(Authority, BracketsAnIpv6Address) { EXPECT_EQ(authority("::1", 80), "[::1]:80"); }
+TEST(Authority, Ipv6Brackets) { EXPECT_EQ(authority("::1", 80), "[::1]:80"); }
 
 }  // namespace
 }  // namespace qv_core::http

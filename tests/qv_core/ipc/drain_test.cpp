@@ -19,9 +19,9 @@ using testing::IsEmpty;
 using testing::SizeIs;
 using Lines = std::vector<std::string>;
 
-class Drain : public testing::Test {
+class OutputDrainTest : public testing::Test {
  protected:
-  Drain() {
+  OutputDrainTest() {
     std::vector<OutputStream> streams;
     streams.push_back({"out", std::move(out.reading)});
     streams.push_back({"err", std::move(err.reading)});
@@ -61,7 +61,7 @@ class Drain : public testing::Test {
   std::optional<OutputDrain> drain_;
 };
 
-TEST_F(Drain, PassesOnLinesAsSoundTextOfBoundedLength) {
+TEST_F(OutputDrainTest, LinesAsValidTextOfLimitedLength) {
   EXPECT_THAT(print(out,
                     "a \r\r\n\nb\rc\nd\xff"
                     "e\ncaf\xc3"),
@@ -79,7 +79,7 @@ TEST_F(Drain, PassesOnLinesAsSoundTextOfBoundedLength) {
   EXPECT_THAT(stop(3600s), ElementsAre("out|last"));
 }
 
-TEST_F(Drain, SharesOneBudgetAmongItsStreamsAndCountsTheRest) {
+TEST_F(OutputDrainTest, RateLimitAndDroppedLines) {
   const auto dropped = [](int count) {
     return fmt::format("drain|dropped {} line(s) over the output rate limit", count);
   };

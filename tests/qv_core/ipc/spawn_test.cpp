@@ -5,7 +5,7 @@
 namespace qv_core::ipc {
 namespace {
 
-TEST(SearchPath, FindsTheBundledToolsFirst) {
+TEST(SearchPath, BundledToolsComeFirst) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"", "/tools"},
       {"/a::/tools:/b:/tools/:/tools", "/tools:/a:/b:/tools/"},

@@ -86,7 +86,7 @@ void forbid_netlink() {
   qv_sdk::platform::checked(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), "cannot filter system calls");
 }
 
-TEST(ALocalConnection, LeadsToThisUsersServerAlone) {
+TEST(LocalConnection, RefusesServersOfOtherUsers) {
   if (geteuid() != 0) {
     GTEST_SKIP() << "only root can listen as another user";
   }

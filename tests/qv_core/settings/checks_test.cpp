@@ -21,7 +21,7 @@ qv_sdk::SettingField field(const std::string& members) {
   return qv_sdk::parse_sections(section).front().fields.front();
 }
 
-TEST(Checks, TakeWhatFitsInTheFieldsOwnTypeAndSayWhatDoesNot) {
+TEST(SettingChecks, ValidateEachType) {
   const TemporaryFolder folder;
   const std::string file = folder.write("tool", "");
   const std::string numbers = R"("integer", "min": 1, "max": 50)";
@@ -78,7 +78,7 @@ TEST(Checks, TakeWhatFitsInTheFieldsOwnTypeAndSayWhatDoesNot) {
   EXPECT_EQ(refusal<SettingsError>([&] { validate(port, 0); }), "port: must be at least 1, got 0");
 }
 
-TEST(Checks, KeepWhatAFieldCanStillHold) {
+TEST(SettingChecks, RepresentableStoredValues) {
   const std::tuple<std::string, std::string, bool> cases[] = {
       {R"("integer", "max": 50)", "80", true},
       {R"("integer")", "true", false},
@@ -94,7 +94,7 @@ TEST(Checks, KeepWhatAFieldCanStillHold) {
   }
 }
 
-TEST(Checks, KnowADefaultThatIsWrittenDifferently) {
+TEST(SettingChecks, DefaultWrittenDifferently) {
   const std::string home = platform::environment_value("HOME");
   const std::tuple<std::string, std::string, bool> cases[] = {
       {R"("dir", "default": "~/Downloads")", '"' + home + R"(//./Downloads/ ")", true},
@@ -109,7 +109,7 @@ TEST(Checks, KnowADefaultThatIsWrittenDifferently) {
   }
 }
 
-TEST(CoreSettings, BecomeTheNumbersOfATransfer) {
+TEST(CoreSettings, DownloadSettings) {
   const auto usual = download_settings_from({});
   EXPECT_EQ(usual.retry.attempts, 5);
   EXPECT_EQ(usual.max_redirects, 5);

@@ -22,9 +22,9 @@ using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 using testing::ElementsAre;
 
-class SavedSettings : public WithWorkers {
+class SettingsSaverTest : public WithWorkers {
  protected:
-  SavedSettings() {
+  SettingsSaverTest() {
     methods.writes_through([&](std::string owner, JsonObject values) {
       return saving.apply_settings(std::move(owner), std::move(values));
     });
@@ -75,7 +75,7 @@ class SavedSettings : public WithWorkers {
   CommonMethods methods{settings};
 };
 
-TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored) {
+TEST_F(SettingsSaverTest, ValidateAndStore) {
   const auto save = [&](const std::string& owner, const std::string& values) -> awaitable<std::string> {
     try {
       const auto sent = qv_sdk::text::read_json(values).as<JsonObject>();
@@ -129,7 +129,7 @@ TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored
   });
 }
 
-TEST_F(SavedSettings, ReachEveryWorkerThatHasReadThemWhateverBecomesOfTheOthers) {
+TEST_F(SettingsSaverTest, NotifyWorkers) {
   run([&]() -> awaitable<void> {
     settings.read_for("probe:1", {"max_runs"});
     settings.read_for("run:1", {"max_runs", "language"}, "core");
@@ -150,7 +150,7 @@ TEST_F(SavedSettings, ReachEveryWorkerThatHasReadThemWhateverBecomesOfTheOthers)
   });
 }
 
-TEST_F(SavedSettings, AreAWorkersToReadAndItsPlugInsAloneToWrite) {
+TEST_F(SettingsSaverTest, RequestsOfWorkers) {
   run([&]() -> awaitable<void> {
     const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
         {"settings.get", "{}", "", "{}"},
@@ -178,7 +178,7 @@ TEST_F(SavedSettings, AreAWorkersToReadAndItsPlugInsAloneToWrite) {
   });
 }
 
-TEST_F(SavedSettings, AreReadAndWrittenByARealPlugIn) {
+TEST_F(SettingsSaverTest, ReadAndWrittenByPlugin) {
   TestPlugins plugins;
   const auto plugin = plugins.with_methods(R"(
   def searches(self, ctx):

@@ -35,7 +35,7 @@ struct DatabaseTest : testing::Test {
   }
 };
 
-TEST_F(DatabaseTest, ValuesComeBackAsTheyWentIn) {
+TEST_F(DatabaseTest, BindAndReadValues) {
   expect_back(std::numeric_limits<std::int64_t>::min());
   expect_back(0.1);
   expect_back(true);
@@ -48,7 +48,7 @@ TEST_F(DatabaseTest, ValuesComeBackAsTheyWentIn) {
   EXPECT_EQ(db.value<std::optional<std::int64_t>>("SELECT n FROM t"), std::nullopt);
 }
 
-TEST_F(DatabaseTest, MistakesAreRefusedAndLeaveItUsable) {
+TEST_F(DatabaseTest, ErrorMessages) {
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { db.execute("SELECT * FROM nowhere"); }, "no such table: nowhere"},
       {[&] { db.execute("INSERT INTO t VALUES (1), (1)"); }, "UNIQUE constraint failed: t.n"},
@@ -68,7 +68,7 @@ TEST_F(DatabaseTest, MistakesAreRefusedAndLeaveItUsable) {
   EXPECT_EQ(table(db, "SELECT n FROM t"), "");
 }
 
-TEST_F(DatabaseTest, AQueryIsUndisturbedByWhatRunsInsideIt) {
+TEST_F(DatabaseTest, NestedQueries) {
   db.execute("INSERT INTO t VALUES (1), (2)");
   constexpr std::string_view SQL = "SELECT n, ? AS word FROM t";
   std::string seen;
@@ -84,7 +84,7 @@ TEST_F(DatabaseTest, AQueryIsUndisturbedByWhatRunsInsideIt) {
   EXPECT_EQ(seen, "11 12 21 22 ");
 }
 
-TEST_F(DatabaseTest, AKeptStatementHoldsNoOldViewOfTheDatabase) {
+TEST_F(DatabaseTest, CachedStatementSeesNewColumns) {
   db.execute("INSERT INTO t VALUES (1), (2)");
   (void)db.query("SELECT * FROM t").begin();  // left at its first row
 
@@ -93,7 +93,7 @@ TEST_F(DatabaseTest, AKeptStatementHoldsNoOldViewOfTheDatabase) {
   EXPECT_EQ(table(db, "SELECT * FROM t"), "1 7\n");
 }
 
-TEST_F(DatabaseTest, ATransactionIsWholeOrNothing) {
+TEST_F(DatabaseTest, TransactionRollback) {
   EXPECT_EQ(db.transaction([&] { return db.execute("INSERT INTO t VALUES (1), (2)"); }), 2);
 
   const auto give_up = [&] {
@@ -112,7 +112,7 @@ TEST_F(DatabaseTest, ATransactionIsWholeOrNothing) {
   EXPECT_EQ(table(db, "SELECT n FROM t UNION ALL SELECT n FROM child"), "1\n2\n");
 }
 
-TEST_F(DatabaseTest, AnotherWriterWaitsForATransactionThatHasOnlyReadSoFar) {
+TEST_F(DatabaseTest, TransactionLocksFromItsStart) {
   std::future<void> other;
   db.transaction([&] {
     const auto count = db.value<std::int64_t>("SELECT COUNT(*) FROM t");
@@ -125,7 +125,7 @@ TEST_F(DatabaseTest, AnotherWriterWaitsForATransactionThatHasOnlyReadSoFar) {
   EXPECT_EQ(table(db, "SELECT n FROM t ORDER BY rowid"), "0\n9\n");
 }
 
-TEST_F(DatabaseTest, OpeningWaitsForAnotherWhoIsWritingTheSameNewFile) {
+TEST_F(DatabaseTest, OpenWaitsForLock) {
   const auto file = folder.path() / "new.db";
   Database first(file);
   first.execute("PRAGMA busy_timeout = 5000");
@@ -138,7 +138,7 @@ TEST_F(DatabaseTest, OpeningWaitsForAnotherWhoIsWritingTheSameNewFile) {
   EXPECT_EQ(second.get(), "wal");
 }
 
-TEST_F(DatabaseTest, ALongListGoesInPortions) {
+TEST_F(DatabaseTest, ParameterLimitAndPortions) {
   std::vector<int> numbers(MAX_PARAMETERS + 1);
   std::iota(numbers.begin(), numbers.end(), 0);
   const auto remove = [&](const auto& list) {
@@ -151,13 +151,13 @@ TEST_F(DatabaseTest, ALongListGoesInPortions) {
   EXPECT_EQ(table(db, "SELECT n FROM t"), "-1\n1\n");
 }
 
-TEST_F(DatabaseTest, AFoldedSearchFindsEveryScript) {
+TEST_F(DatabaseTest, CaseFolding) {
   EXPECT_EQ(table(db, "SELECT qv_fold('Загрузки') LIKE '%загр%', qv_fold('Straße'), qv_fold(''), qv_fold(NULL)"),
             "1 'strasse' '' None\n");
   EXPECT_NO_THROW(db.execute("CREATE INDEX folded ON t(qv_fold(n))"));
 }
 
-TEST(ProjectDatabase, IsGlancedAtOnlyWhileNobodyElseUsesIt) {
+TEST(ProjectDatabase, TryReadOnlyWhileIdle) {
   const TemporaryFolder home;
   const std::filesystem::path project = home.path() / "project";
   const auto write = [&](const std::string& sql) { open_project_db(project).execute(sql); };

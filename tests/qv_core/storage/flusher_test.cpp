@@ -18,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class FlushedDatabase : public testing::Test {
+class FlusherTest : public testing::Test {
  protected:
   /// Returns how many rows are left after a power cut. Of each file, the disk may have all that was written, or only
   /// what was flushed. Checks that each combination leaves a sound database, and returns the number of the worst.
@@ -64,7 +64,7 @@ class FlushedDatabase : public testing::Test {
   Flusher flusher{db, loop.executor(), loop.pool(), clock, /*long_log=*/100};
 };
 
-TEST_F(FlushedDatabase, OutlivesAPowerCutWithoutTheLoopEverWaiting) {
+TEST_F(FlusherTest, PowerCutWithoutBlockingLoop) {
   db.execute("CREATE TABLE t (n INTEGER, filling BLOB)");
   flusher.start();
   waits_of_loop = 0;
@@ -88,7 +88,7 @@ TEST_F(FlushedDatabase, OutlivesAPowerCutWithoutTheLoopEverWaiting) {
   EXPECT_EQ(waits_of_loop, 0);
 }
 
-TEST_F(FlushedDatabase, StartsItsLogOverAlsoWhenSomebodyIsAlwaysWriting) {
+TEST_F(FlusherTest, NewLogDuringConstantWrites) {
   db.execute("CREATE TABLE t (filling BLOB)");
   flusher.start();
   loop.run([&]() -> awaitable<void> {

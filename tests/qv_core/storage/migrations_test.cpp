@@ -40,7 +40,7 @@ struct Migrations : testing::Test {
   }
 };
 
-TEST_F(Migrations, EachStepRunsOnce) {
+TEST_F(Migrations, StepsRunOnce) {
   Logged logged;
   open_database(file, std::span(BOTH).first(1));
   EXPECT_EQ(logged.take(), "applying migration 1: a table\n");
@@ -51,7 +51,7 @@ TEST_F(Migrations, EachStepRunsOnce) {
   EXPECT_EQ(table(db, "SELECT n, journal_mode FROM t, pragma_journal_mode"), "1 'wal'\n");
 }
 
-TEST_F(Migrations, AFaultyStepIsNamedAndLeavesNothingBehind) {
+TEST_F(Migrations, FailedStepIsRolledBack) {
   constexpr std::pair<Migration, std::string_view> CASES[] = {
       {{1, "again", ROW.apply}, "migrations must be numbered 1..n without gaps; expected 2, found 1"},
       {{3, "a gap", ROW.apply}, "migrations must be numbered 1..n without gaps; expected 2, found 3"},
@@ -67,7 +67,7 @@ TEST_F(Migrations, AFaultyStepIsNamedAndLeavesNothingBehind) {
   }
 }
 
-TEST_F(Migrations, AStepThatAnotherConnectionAppliedMeanwhileIsNotRepeated) {
+TEST_F(Migrations, ConcurrentStepIsNotRepeated) {
   static std::promise<void> begun;
   constexpr Migration SLOW_ROW{2, "a row", [](Database& db) {
                                  ROW.apply(db);
@@ -81,7 +81,7 @@ TEST_F(Migrations, AStepThatAnotherConnectionAppliedMeanwhileIsNotRepeated) {
   EXPECT_EQ(table(second, "SELECT n FROM t"), "1\n");
 }
 
-TEST_F(Migrations, AStepKnowsTheColumnsThatAnotherConnectionHasAdded) {
+TEST_F(Migrations, StepSeesColumnsOfOtherConnection) {
   constexpr Migration COLUMN{2, "a column", [](Database& db) { db.execute("ALTER TABLE t ADD COLUMN old"); }};
   constexpr Migration NAME{3, "its name", [](Database& db) { db.execute("ALTER TABLE t RENAME COLUMN old TO new"); }};
   Database late = open_database(file, std::array{TABLE});
@@ -91,7 +91,7 @@ TEST_F(Migrations, AStepKnowsTheColumnsThatAnotherConnectionHasAdded) {
   EXPECT_EQ(late.value<std::int64_t>("SELECT COUNT(new) FROM t"), 0);
 }
 
-TEST_F(Migrations, ANewerDatabaseIsRefusedAndStaysByteForByte) {
+TEST_F(Migrations, NewerDatabaseStaysUnchanged) {
   const auto expect_untouched = [&] {
     const auto before = files();
     EXPECT_EQ(refusal<MigrationError>([&] { open_core_db(folder.path()); }),
@@ -116,7 +116,7 @@ TEST_F(Migrations, ANewerDatabaseIsRefusedAndStaysByteForByte) {
   expect_untouched();
 }
 
-TEST_F(Migrations, AProcessKilledInAnyStepStartsAgainCleanly) {
+TEST_F(Migrations, KillDuringEachStep) {
   constexpr std::string_view SCHEMA = "SELECT sql FROM sqlite_schema ORDER BY name";
   for (const auto steps : {core_db::MIGRATIONS, project_db::MIGRATIONS}) {
     const TemporaryFolder fresh;
@@ -140,7 +140,7 @@ TEST_F(Migrations, AProcessKilledInAnyStepStartsAgainCleanly) {
   }
 }
 
-TEST_F(Migrations, WhatIsCreatedIsForItsOwnerAlone) {
+TEST_F(Migrations, FilePermissions) {
   const fs::path project = folder.path() / "projects" / "one";
   EXPECT_THROW(open_database(project / PROJECT_DB_NAME, {}, {.create_parents = false}), fs::filesystem_error);
   EXPECT_TRUE(fs::is_empty(folder.path()));

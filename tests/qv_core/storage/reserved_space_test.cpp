@@ -10,7 +10,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_core::storage;
 
-TEST(SpareRoom, GoesToADatabaseAndTheRestStays) {
+TEST(ReservedSpace, ClaimForDatabase) {
   const TemporaryFolder home;
   const fs::path kept = home.path() / "spare-room";
   const fs::path file = home.path() / "test.db";

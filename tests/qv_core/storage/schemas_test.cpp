@@ -27,7 +27,7 @@ struct Schema : testing::Test {
   }
 };
 
-TEST_F(Schema, ANewCoreDatabaseHasItsFirstRowsOnce) {
+TEST_F(Schema, NewCoreDatabase) {
   const std::string before = qv_core::iso_now();
   open_core_db(folder.path() / "new");
   Database db = open_core_db(folder.path() / "new");
@@ -44,7 +44,7 @@ TEST_F(Schema, ANewCoreDatabaseHasItsFirstRowsOnce) {
             "15 1 None 'Vimeo' 13\n");
 }
 
-TEST_F(Schema, AnOldCoreDatabaseArrivesWithItsData) {
+TEST_F(Schema, OldCoreDatabase) {
   core_at(1, {"INSERT INTO project VALUES ('b', 'B', '/b', NULL, NULL, '2025-02-01T00:00:00+00:00'), "
               "('a', 'A', '/a', NULL, NULL, '2024-12-31T23:59:59+00:00')"});
   core_at(16, {"INSERT INTO agent_activity (at, client, tool, outcome, line_key) VALUES "
@@ -55,7 +55,7 @@ TEST_F(Schema, AnOldCoreDatabaseArrivesWithItsData) {
   EXPECT_EQ(table(db, "SELECT id, seen FROM project ORDER BY id"), "'a' 1\n'b' 1\n");
 }
 
-TEST_F(Schema, RowsFollowAPluginToItsNewIdAndThoseAlreadyThereStay) {
+TEST_F(Schema, RenamedPluginIds) {
   core_at(13, {R"(INSERT INTO project (id, name, destination, plugin_id, created_at)
                   VALUES ('p', '', '', 'yt-dlp', ''))",
                R"(INSERT INTO project_settings
@@ -93,7 +93,7 @@ TEST_F(Schema, RowsFollowAPluginToItsNewIdAndThoseAlreadyThereStay) {
             "4\n");
 }
 
-TEST_F(Schema, ItemsOfTheFirstVersionArriveWithTheirPayloadsAndNumbers) {
+TEST_F(Schema, OldProjectDatabase) {
   project_at(1, {"INSERT INTO item_group VALUES ('g', NULL, 'G', 'gallery-dl')",
                  R"(INSERT INTO item (key, plugin_id, referer, cookies, validator, resume_impossible, state, created_at,
                                       updated_at) VALUES
@@ -123,7 +123,7 @@ TEST_F(Schema, ItemsOfTheFirstVersionArriveWithTheirPayloadsAndNumbers) {
   }
 }
 
-TEST_F(Schema, OnlyWhatWasFiledAsOtherGetsItsCategoryAgain) {
+TEST_F(Schema, RepairedCategories) {
   project_at(9, {R"(INSERT INTO item (key, kind, path, plugin_id, created_at, updated_at) VALUES
                       ('a', 'other',   'x/take #2?.MP4', '', '', ''),
                       ('b', 'other',   'notes.xyz',      '', '', ''),

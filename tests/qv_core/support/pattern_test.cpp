@@ -12,7 +12,7 @@ namespace {
 
 using namespace qv_sdk::text;
 
-TEST(Pattern, MeansWhatItDoesInPython) {
+TEST(Pattern, SameMatchesAsPython) {
   const JsonArray patterns = {"",
                               "a|ab",
                               "a$",
@@ -49,7 +49,7 @@ print(json.dumps({pattern: [value for value in values if re.fullmatch(pattern, v
   }
 }
 
-TEST(Pattern, IsRefusedWhenItIsNoneOrWouldNeverEnd) {
+TEST(Pattern, InvalidOrTooSlow) {
   EXPECT_EQ(refusal<PatternError>([] { matches_whole("(", ""); }), "missing closing parenthesis");
   EXPECT_THROW(matches_whole("[a\\", ""), PatternError);
   EXPECT_EQ(refusal<PatternError>([] { matches_whole("(a+)+", std::string(100, 'a') + '!'); }), "match limit exceeded");

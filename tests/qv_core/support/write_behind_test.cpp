@@ -10,7 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(WriteBehind, WritesTogetherWhatHasChangedMeanwhile) {
+TEST(WriteBehind, ChangesAreWrittenTogether) {
   loop::EventLoop loop;
   int number = 0;
   std::vector<int> written;
