@@ -15,8 +15,8 @@ namespace {
 
 constexpr qv_sdk::Logger LOG("qv_core.main");
 
-auto into(auto& place) {
-  return [&place](std::string_view value) { place = value; };
+auto store_in(auto& variable) {
+  return [&variable](std::string_view value) { variable = value; };
 }
 
 qv_core::CommandLine command_line(qv_core::api::ServeOptions& options, std::string& log_level) {
@@ -28,21 +28,21 @@ qv_core::CommandLine command_line(qv_core::api::ServeOptions& options, std::stri
            [&](std::string_view value) { options.install_dir = value.empty() ? "." : value; }, /*required=*/true},
           {"--portable-root", "FOLDER",
            "the folder a portable installation moves by; destinations inside it are stored relative to it",
-           into(options.portable_root)},
+           store_in(options.portable_root)},
           {"--spa-dir", "FOLDER", "built frontend to serve; omit in development, where Vite serves it",
-           into(options.spa_dir)},
-          {"--host", "HOST", "loopback only until authentication exists", into(options.host)},
+           store_in(options.spa_dir)},
+          {"--host", "HOST", "loopback only until authentication exists", store_in(options.host)},
           {"--port", "PORT", "",
            [&](std::string_view value) {
              options.port = static_cast<std::uint16_t>(qv_core::int_value(value, 0, UINT16_MAX));
            }},
-          {"--log-level", "LEVEL", "", into(log_level)},
+          {"--log-level", "LEVEL", "", store_in(log_level)},
           {"--exit-with-parent", "",
            "stop when the process that started the core goes away; needs a pipe on stdin, which it holds",
            [&](std::string_view /*none*/) { options.exit_with_parent = true; }},
           {"--health-tag", "WORD",
            "answer /health with this word, so whoever started the core can tell its answer from another core's",
-           into(options.health_tag)},
+           store_in(options.health_tag)},
       },
   };
 }

@@ -23,20 +23,20 @@ namespace {
 
 /// Returns the extras that the plug-in wants of its packages, as "package/extra". They decide what the packages
 /// require.
-std::vector<std::string> asked_extras(const Request& request) {
+std::vector<std::string> requested_extras(const Request& request) {
   qv_core::engines::Pins found;
   try {
     found = qv_core::engines::read_pins(request.plugin_dir);
   } catch (const std::filesystem::filesystem_error&) {  // then it asks for none  NOLINT(bugprone-empty-catch)
   }
   found.pins[request.package].extras = request.extras;
-  std::vector<std::string> asked;
+  std::vector<std::string> extras;
   for (const auto& [package, pin] : found.pins) {
     for (const std::string& extra : pin.extras) {
-      asked.push_back(fmt::format("{}/{}", package, extra));
+      extras.push_back(fmt::format("{}/{}", package, extra));
     }
   }
-  return asked;
+  return extras;
 }
 
 }  // namespace
@@ -63,7 +63,7 @@ int pack_engine(const std::vector<std::string>& arguments) {
       request->version,
       request->replaced,
   };
-  std::ranges::move(asked_extras(*request), std::back_inserter(job));
+  std::ranges::move(requested_extras(*request), std::back_inserter(job));
   return qv_sdk::python::run_module(worker_paths(), "_qv_pack_engine", job);
 }
 

@@ -105,7 +105,7 @@ struct Bookmarks::Entry {
 };
 
 /// Returns the entries for which `condition` is true, with `value` as its parameter.
-JsonArray Bookmarks::shown(std::string_view condition, std::optional<std::int64_t> value, const Icons& icons) {
+JsonArray Bookmarks::entries_where(std::string_view condition, std::optional<std::int64_t> value, const Icons& icons) {
   JsonArray entries;
   for (const storage::Row& row : db_.query(
            fmt::format("SELECT id, role, title, url FROM bookmark WHERE {} ORDER BY position", condition), value)) {
@@ -123,7 +123,7 @@ JsonArray Bookmarks::shown(std::string_view condition, std::optional<std::int64_
       entries.emplace_back(JsonObject{{"id", id},
                                       {"role", row.get<std::optional<std::string>>("role")},
                                       {"title", std::move(title)},
-                                      {"children", shown("parent IS ?", id, icons)}});
+                                      {"children", entries_where("parent IS ?", id, icons)}});
     }
   }
   return entries;
@@ -137,9 +137,11 @@ Bookmarks::Icons Bookmarks::icons() {
   return icons;
 }
 
-JsonObject Bookmarks::tree() { return {{"roots", shown("parent IS ?", std::nullopt, icons())}}; }
+JsonObject Bookmarks::tree() { return {{"roots", entries_where("parent IS ?", std::nullopt, icons())}}; }
 
-JsonObject Bookmarks::shown(std::int64_t id) { return shown("id = ?", id, icons()).at(0).as<JsonObject>(); }
+JsonObject Bookmarks::entry_json(std::int64_t id) {
+  return entries_where("id = ?", id, icons()).at(0).as<JsonObject>();
+}
 
 Bookmarks::Entry Bookmarks::find(const Json& id) {
   if (const auto* const number = id.get_if<std::int64_t>()) {  // SQLite has no larger numbers
@@ -152,10 +154,10 @@ Bookmarks::Entry Bookmarks::find(const Json& id) {
   throw UnknownBookmark("no bookmark " + to_text(id));
 }
 
-Bookmarks::Entry Bookmarks::find_to_be(std::string_view changed, std::int64_t id) {
+Bookmarks::Entry Bookmarks::find_changeable(std::string_view action, std::int64_t id) {
   Entry entry = find(id);
   if (!entry.parent) {
-    throw FixedRoot(fmt::format("a root is not {}", changed));
+    throw FixedRoot(fmt::format("a root is not {}", action));
   }
   return entry;
 }
@@ -180,13 +182,13 @@ bool Bookmarks::is_inside(std::int64_t folder, std::int64_t entry) {
                          folder, entry);
 }
 
-void Bookmarks::make_room(std::int64_t folder, std::int64_t position) {
+void Bookmarks::open_gap(std::int64_t folder, std::int64_t position) {
   db_.execute("UPDATE bookmark SET position = position + 1 WHERE parent = ? AND position >= ?", folder, position);
 }
 
-void Bookmarks::close_gap(const Entry& left) {
-  db_.execute("UPDATE bookmark SET position = position - 1 WHERE parent = ? AND position > ?", left.parent,
-              left.position);
+void Bookmarks::close_gap(const Entry& removed) {
+  db_.execute("UPDATE bookmark SET position = position - 1 WHERE parent = ? AND position > ?", removed.parent,
+              removed.position);
 }
 
 JsonObject Bookmarks::add(const JsonObject& link) {
@@ -196,17 +198,17 @@ JsonObject Bookmarks::add(const JsonObject& link) {
   const std::int64_t size = size_of(parent);
   const std::int64_t position = link["position"].is_null() ? size : checked_position(link["position"], size);
   const std::int64_t id = db_.transaction([&] {
-    make_room(parent, position);
+    open_gap(parent, position);
     db_.execute("INSERT INTO bookmark (parent, title, url, position, added) VALUES (?, ?, ?, ?, ?)", parent, title, url,
                 position, iso_now<std::chrono::microseconds>());
     return db_.last_row_id();
   });
   publish_change();
-  return shown(id);
+  return entry_json(id);
 }
 
 JsonObject Bookmarks::edit(std::int64_t id, const JsonObject& changes) {
-  const Entry entry = find_to_be("edited", id);
+  const Entry entry = find_changeable("edited", id);
   const Json& title = changes["title"];
   const Json& url = changes["url"];
   if (entry.is_folder && !url.is_null()) {
@@ -217,29 +219,29 @@ JsonObject Bookmarks::edit(std::int64_t id, const JsonObject& changes) {
   db_.execute("UPDATE bookmark SET title = COALESCE(?, title), url = COALESCE(?, url) WHERE id = ?", new_title, new_url,
               id);
   publish_change();
-  return shown(id);
+  return entry_json(id);
 }
 
-JsonObject Bookmarks::move(std::int64_t id, const JsonObject& place) {
-  const Entry entry = find_to_be("moved", id);
-  const std::int64_t parent = place["parent"].is_null() ? *entry.parent : folder(place["parent"]);
+JsonObject Bookmarks::move(std::int64_t id, const JsonObject& target) {
+  const Entry entry = find_changeable("moved", id);
+  const std::int64_t parent = target["parent"].is_null() ? *entry.parent : folder(target["parent"]);
   if (is_inside(parent, id)) {
     throw FolderLoop("a folder cannot go into itself");
   }
   const std::int64_t others = size_of(parent) - (parent == *entry.parent ? 1 : 0);
-  const std::int64_t position = checked_position(place["position"], others);
+  const std::int64_t position = checked_position(target["position"], others);
   db_.transaction([&] {
     close_gap(entry);
-    make_room(parent, position);
+    open_gap(parent, position);
     db_.execute("UPDATE bookmark SET parent = ?, position = ? WHERE id = ?", parent, position, id);
   });
   publish_change();
-  return shown(id);
+  return entry_json(id);
 }
 
 JsonObject Bookmarks::remove(std::int64_t id) {
-  const Entry entry = find_to_be("removed", id);
-  JsonObject removed = shown(id);
+  const Entry entry = find_changeable("removed", id);
+  JsonObject removed = entry_json(id);
   db_.transaction([&] {
     db_.execute("DELETE FROM bookmark WHERE id = ?", id);  // with all that it contains
     close_gap(entry);
@@ -249,8 +251,8 @@ JsonObject Bookmarks::remove(std::int64_t id) {
 }
 
 JsonObject Bookmarks::keep_icon(const Json& address, std::string picture) {
-  const auto* const written = address.get_if<std::string>();
-  const std::string site = written == nullptr ? "" : checked_site(*written);
+  const auto* const url = address.get_if<std::string>();
+  const std::string site = url == nullptr ? "" : checked_site(*url);
   if (site.empty() || text::length(site) > MAX_URL) {  // no bookmark's address is that long
     throw BadBookmark("an icon's site must be a web address");
   }

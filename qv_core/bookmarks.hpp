@@ -58,7 +58,7 @@ struct Icon {
 /// positions from 0 on, without gaps. A root is a folder without a parent, and has a role in the interface.
 ///
 /// The functions check JSON as the interface has sent it, and throw BookmarkError if they refuse it. `add`, `edit` and
-/// `move` return the entry as `tree` shows it, a folder with all that it contains. Every change is announced. Belongs
+/// `move` return the entry as `tree` shows it, a folder with all that it contains. Every change is published. Belongs
 /// to the loop's thread.
 class Bookmarks {
  public:
@@ -75,7 +75,7 @@ class Bookmarks {
   qv_sdk::text::JsonObject edit(std::int64_t id, const qv_sdk::text::JsonObject& changes);
 
   /// Moves an entry to a `position`, which it has afterwards, and into another folder if a `parent` is given.
-  qv_sdk::text::JsonObject move(std::int64_t id, const qv_sdk::text::JsonObject& place);
+  qv_sdk::text::JsonObject move(std::int64_t id, const qv_sdk::text::JsonObject& target);
 
   /// Removes an entry with all that it contains. Returns what was `removed`, its `parent` and its `position`, so that
   /// `add` can bring a link back.
@@ -91,15 +91,16 @@ class Bookmarks {
   using Icons = std::unordered_map<std::string, std::string>;  ///< by site: when its icon was stored
 
   Icons icons();
-  qv_sdk::text::JsonArray shown(std::string_view condition, std::optional<std::int64_t> value, const Icons& icons);
-  qv_sdk::text::JsonObject shown(std::int64_t id);
+  qv_sdk::text::JsonArray entries_where(std::string_view condition, std::optional<std::int64_t> value,
+                                        const Icons& icons);
+  qv_sdk::text::JsonObject entry_json(std::int64_t id);
   Entry find(const qv_sdk::text::Json& id);
-  Entry find_to_be(std::string_view changed, std::int64_t id);
+  Entry find_changeable(std::string_view action, std::int64_t id);
   std::int64_t folder(const qv_sdk::text::Json& id);
   std::int64_t size_of(std::int64_t folder);
   bool is_inside(std::int64_t folder, std::int64_t entry);
-  void make_room(std::int64_t folder, std::int64_t position);
-  void close_gap(const Entry& left);
+  void open_gap(std::int64_t folder, std::int64_t position);
+  void close_gap(const Entry& removed);
   void publish_change() { events_.publish(BOOKMARKS_CHANGED, {}); }
 
   storage::Database& db_;

@@ -31,11 +31,11 @@ class FileRemover {
   /// have taken the place of its folder.
   bool remove_file(const fs::path& file) {
     try {
-      if (!open_ || open_->path() != file.parent_path()) {  // many files in a row lie in one folder
-        open_.emplace(Folder::of(file));
+      if (!last_folder_ || last_folder_->path() != file.parent_path()) {  // many files in a row lie in one folder
+        last_folder_.emplace(Folder::of(file));
       }
-      open_->remove(file.filename());
-      swept_.insert(open_->path());
+      last_folder_->remove(file.filename());
+      changed_folders_.insert(last_folder_->path());
       return true;
     } catch (const fs::filesystem_error&) {
       LOG.because(std::current_exception()).info("could not delete {}", file.string());
@@ -45,12 +45,12 @@ class FileRemover {
 
   bool remove_empty_folder(const fs::path& folder) {
     try {
-      const Folder above = Folder::of(folder);
-      if (!above.remove_empty_folder(folder.filename())) {
+      const Folder parent = Folder::of(folder);
+      if (!parent.remove_empty_folder(folder.filename())) {
         return false;
       }
-      swept_.erase(folder);
-      swept_.insert(above.path());
+      changed_folders_.erase(folder);
+      changed_folders_.insert(parent.path());
       return true;
     } catch (const fs::filesystem_error& error) {
       LOG.debug("{} stays: {}", folder.string(), error.what());
@@ -60,7 +60,7 @@ class FileRemover {
 
   /// Waits until the removals are on the disk. Otherwise a power cut could bring back what a person was told is gone.
   void flush() const {
-    for (const fs::path& folder : swept_) {
+    for (const fs::path& folder : changed_folders_) {
       try {
         Folder(folder).flush();
       } catch (const fs::filesystem_error&) {
@@ -70,26 +70,26 @@ class FileRemover {
   }
 
  private:
-  std::optional<Folder> open_;
-  std::set<fs::path> swept_;
+  std::optional<Folder> last_folder_;
+  std::set<fs::path> changed_folders_;
 };
 
 /// Removes the folders that are empty now, but only those in which the files stood, and those above them. The
 /// destination may be a whole drive, where any other empty folder may be somebody's.
-void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in, FileRemover& broom) {
-  std::set<fs::path> chain;
-  for (fs::path folder : stood_in) {
-    for (; folder != root && chain.insert(folder).second; folder = folder.parent_path()) {
+void remove_folders_left_empty(const fs::path& root, const std::set<fs::path>& folders_of_files, FileRemover& remover) {
+  std::set<fs::path> candidates;
+  for (fs::path folder : folders_of_files) {
+    for (; folder != root && candidates.insert(folder).second; folder = folder.parent_path()) {
     }
   }
-  for (const fs::path& folder : chain | std::views::reverse) {  // subfolders come after their parents
-    broom.remove_empty_folder(folder);
+  for (const fs::path& folder : candidates | std::views::reverse) {  // subfolders come after their parents
+    remover.remove_empty_folder(folder);
   }
 }
 
 /// Removes all empty folders below `root`. Links are neither followed nor removed. If the folders can't be listed, they
 /// all stay.
-void prune_empty_folders(const fs::path& root, FileRemover& broom) {
+void remove_all_empty_folders(const fs::path& root, FileRemover& remover) {
   std::vector<fs::path> folders;
   try {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
@@ -102,7 +102,7 @@ void prune_empty_folders(const fs::path& root, FileRemover& broom) {
     return;
   }
   for (const fs::path& folder : folders | std::views::reverse) {  // subfolders come after their parents
-    broom.remove_empty_folder(folder);
+    remover.remove_empty_folder(folder);
   }
 }
 
@@ -124,26 +124,26 @@ Removal& Removal::operator+=(const Removal& more) {
 struct DownloadRemover::Impl {
   fs::path root;
   qv_sdk::NameRules names;
-  std::unordered_set<std::string> kept{};  ///< real paths, folded
+  std::unordered_set<std::string> kept_files{};  ///< real paths, folded
   FileRemover remover{};
-  std::set<fs::path> stood_in{};
+  std::set<fs::path> folders_of_files{};
   Removal removal{};
-  std::string folder{};             ///< of the last file, as it was recorded
-  std::optional<fs::path> place{};  ///< where that leads
+  std::string recorded_folder{};          ///< of the last file, as it was recorded
+  std::optional<fs::path> real_folder{};  ///< where that leads
 
   /// Returns what `inside` does. Many files in a row lie in one folder, and it takes a look at each part of the path to
   /// find out where that is.
   std::optional<fs::path> find(const std::string& recorded) {
     const std::string_view name = text::after_last(recorded, "/");
-    const std::string_view above = std::string_view(recorded).substr(0, recorded.size() - name.size());
+    const std::string_view folder = std::string_view(recorded).substr(0, recorded.size() - name.size());
     const bool is_plain = !name.empty() && name != "." && name != ".." && !text::has_nul(name);
-    if (is_plain && place && above == folder) {
-      return *place / text::to_path(name);
+    if (is_plain && real_folder && folder == recorded_folder) {
+      return *real_folder / text::to_path(name);
     }
     auto file = inside(root, recorded);
     if (is_plain && file) {
-      folder = above;
-      place = file->parent_path();
+      recorded_folder = folder;
+      real_folder = file->parent_path();
     }
     return file;
   }
@@ -156,47 +156,47 @@ DownloadRemover::~DownloadRemover() = default;
 void DownloadRemover::keep(std::span<const std::string> paths) {
   for (const std::string& recorded : paths) {
     if (const auto file = impl_->find(recorded)) {
-      impl_->kept.insert(impl_->names.fold(file->native()));
+      impl_->kept_files.insert(impl_->names.fold(file->native()));
     }
   }
 }
 
 void DownloadRemover::remove(std::span<const std::string> paths, std::optional<FileTime> since) {
-  Impl& all = *impl_;
+  Impl& impl = *impl_;
   for (const std::string& recorded : paths) {
-    const auto file = all.find(recorded);
+    const auto file = impl.find(recorded);
     if (!file) {
       LOG.warning("refusing to delete a path outside the destination: {}", text::quote(recorded));
-      ++all.removal.files_kept;
+      ++impl.removal.files_kept;
       continue;
     }
-    all.stood_in.insert(file->parent_path());
+    impl.folders_of_files.insert(file->parent_path());
     if (is_there(*file)) {
-      const bool is_ours = !all.kept.contains(all.names.fold(file->native())) &&
+      const bool is_ours = !impl.kept_files.contains(impl.names.fold(file->native())) &&
                            !(since && qv_sdk::platform::changed_at(*file).value_or(FileTime::min()) > *since);
-      ++(is_ours && all.remover.remove_file(*file) ? all.removal.files_removed : all.removal.files_kept);
+      ++(is_ours && impl.remover.remove_file(*file) ? impl.removal.files_removed : impl.removal.files_kept);
     }
   }
 }
 
 Removal DownloadRemover::finish() {
-  prune_what_it_left(impl_->root, impl_->stood_in, impl_->remover);
+  remove_folders_left_empty(impl_->root, impl_->folders_of_files, impl_->remover);
   impl_->remover.flush();
   return impl_->removal;
 }
 
 Removal remove_downloads(const fs::path& destination, std::span<const std::string> paths) {
-  DownloadRemover clearance(destination);
-  clearance.remove(paths);
-  return clearance.finish();
+  DownloadRemover remover(destination);
+  remover.remove(paths);
+  return remover.finish();
 }
 
 bool remove_if_empty(const fs::path& destination) {
   const fs::path root = qv_sdk::platform::real_path(destination);
-  FileRemover broom;
-  prune_empty_folders(root, broom);
-  const bool is_removed = broom.remove_empty_folder(root);
-  broom.flush();
+  FileRemover remover;
+  remove_all_empty_folders(root, remover);
+  const bool is_removed = remover.remove_empty_folder(root);
+  remover.flush();
   return is_removed;
 }
 
@@ -204,16 +204,16 @@ std::optional<fs::path> inside(const fs::path& root, std::string_view relative) 
   if (text::has_nul(relative)) {
     return std::nullopt;  // the system would stop reading there, and find another file
   }
-  fs::path place = root / text::to_path(relative);
-  while (place.has_relative_path() && (!place.has_filename() || place.filename() == ".")) {
-    place = place.parent_path();
+  fs::path path = root / text::to_path(relative);
+  while (path.has_relative_path() && (!path.has_filename() || path.filename() == ".")) {
+    path = path.parent_path();
   }
-  const fs::path name = place.filename();
+  const fs::path name = path.filename();
   if (name == "..") {
     return std::nullopt;
   }
-  place = qv_sdk::platform::real_path(place.parent_path()) / name;
-  return place != root && qv_sdk::is_within(root, place) ? std::optional(place) : std::nullopt;
+  path = qv_sdk::platform::real_path(path.parent_path()) / name;
+  return path != root && qv_sdk::is_within(root, path) ? std::optional(path) : std::nullopt;
 }
 
 bool rename_file(const fs::path& file, const fs::path& name) {

@@ -41,18 +41,19 @@ bool is_empty_folder(const fs::path& path) {
 
 /// Other projects' notes count for less: the disk may be gone for good, and its folder be an ordinary one by now.
 bool DestinationDisk::is_away() const {
-  const fs::path place = qv_sdk::platform::real_path(destination_);  // the way there may be a link to the disk
-  const bool is_missing = !is_there(place);
+  const fs::path real_destination =
+      qv_sdk::platform::real_path(destination_);  // the way there may be a link to the disk
+  const bool is_missing = !is_there(real_destination);
   if (is_root_missing_ && is_missing) {
     return true;
   }
-  const auto lacks = [&](const fs::path& mount) {
-    const bool would_be_hidden = is_missing || (place == mount && is_empty_folder(place));
-    return would_be_hidden && qv_sdk::is_within(mount, place) && !qv_sdk::platform::is_mounted(mount);
+  const auto lacks_mount = [&](const fs::path& mount) {
+    const bool would_be_hidden = is_missing || (real_destination == mount && is_empty_folder(real_destination));
+    return would_be_hidden && qv_sdk::is_within(mount, real_destination) && !qv_sdk::platform::is_mounted(mount);
   };
-  return (!mounts_.own.empty() && lacks(mounts_.own)) || std::ranges::any_of(mounts_.all, [&](const fs::path& mount) {
-           return lacks(mount) && is_empty_folder(mount);
-         });
+  return (!mounts_.own.empty() && lacks_mount(mounts_.own)) ||
+         std::ranges::any_of(mounts_.all,
+                             [&](const fs::path& mount) { return lacks_mount(mount) && is_empty_folder(mount); });
 }
 
 MountRepository::MountRepository(storage::Database& core_db)
@@ -67,7 +68,7 @@ MountRepository::MountRepository(storage::Database& core_db)
   }
 }
 
-KnownMounts MountRepository::known_for(std::string_view project_id) const {
+KnownMounts MountRepository::known_mounts(std::string_view project_id) const {
   KnownMounts known;
   for (const storage::Row& row :
        db_.query("SELECT value, MAX(key = ?) FROM setting WHERE owner = ? AND value > '' GROUP BY value", project_id,
@@ -81,16 +82,16 @@ KnownMounts MountRepository::known_for(std::string_view project_id) const {
 }
 
 void MountRepository::note(std::string_view project_id, const fs::path& mount) {
-  const auto before = db_.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?",
-                                                            owner_, project_id);
-  if (mount != before.value_or("")) {
+  const auto previous = db_.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?",
+                                                              owner_, project_id);
+  if (mount != previous.value_or("")) {
     db_.execute("INSERT OR REPLACE INTO setting (owner, key, value) VALUES (?, ?, ?)", owner_, project_id,
                 mount.string());
   }
 }
 
 /// Leaves one row for each folder, however many projects were deleted.
-void MountRepository::outlive(std::string_view project_id) {
+void MountRepository::keep_after_deletion(std::string_view project_id) {
   db_.execute("UPDATE OR REPLACE setting SET key = value WHERE owner = ? AND key = ?", owner_, project_id);
 }
 

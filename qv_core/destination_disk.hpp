@@ -50,13 +50,13 @@ class MountRepository {
  public:
   explicit MountRepository(storage::Database& core_db);
 
-  KnownMounts known_for(std::string_view project_id) const;
+  KnownMounts known_mounts(std::string_view project_id) const;
 
   /// Remembers where the disk of a project's destination is mounted now, as `qv_sdk::platform::mount_of` returns it.
   void note(std::string_view project_id, const std::filesystem::path& mount);
 
   /// To be called when the project is deleted. What was noted for it still counts for others.
-  void outlive(std::string_view project_id);
+  void keep_after_deletion(std::string_view project_id);
 
  private:
   storage::Database& db_;

@@ -32,7 +32,7 @@ std::string in_other_case(std::string name) {
   return name;
 }
 
-bool is_seen(const fs::path& file) {
+bool is_there(const fs::path& file) {
   std::error_code unknown;
   return fs::exists(fs::symlink_status(file, unknown));
 }
@@ -41,7 +41,7 @@ bool is_seen(const fs::path& file) {
 fs::path top_above(const fs::path& file) {
   fs::path top = file.parent_path();
   fs::path below = in_other_case(file.filename());
-  while (top.has_relative_path() && is_seen(top.parent_path() / in_other_case(top.filename()) / below)) {
+  while (top.has_relative_path() && is_there(top.parent_path() / in_other_case(top.filename()) / below)) {
     below = in_other_case(top.filename()) / below;
     top = top.parent_path();
   }
@@ -52,22 +52,22 @@ fs::path top_above(const fs::path& file) {
 
 std::optional<Disk> Disk::of(const fs::path& folder, std::string_view mark) {
   const std::string name = fmt::format("{}{}", qv_sdk::work::TRIAL_PREFIX, mark);
-  const std::lock_guard turn(mutex_for(folder / name));  // several may ask at once
+  const std::lock_guard lock(mutex_for(folder / name));  // several may ask at once
   try {
-    const Folder place(qv_sdk::platform::real_path(folder));
-    place.remove(name);
-    Disk disk{.mount = qv_sdk::platform::mount_of(place.path()),
-              .now = place.open(name, File::Use::CREATE).status().modified};
-    disk.names.ignore_case = is_seen(folder / in_other_case(name));
+    const Folder real_folder(qv_sdk::platform::real_path(folder));
+    real_folder.remove(name);
+    Disk disk{.mount = qv_sdk::platform::mount_of(real_folder.path()),
+              .now = real_folder.open(name, File::Use::CREATE).status().modified};
+    disk.names.ignore_case = is_there(folder / in_other_case(name));
     for (const char last : {'.', ' '}) {
-      if (is_seen(folder / (name + last))) {
+      if (is_there(folder / (name + last))) {
         disk.names.dropped += last;
       }
     }
     if (disk.names.ignore_case) {
-      disk.top = top_above(place.path() / name);
+      disk.top = top_above(real_folder.path() / name);
     }
-    place.remove(name);
+    real_folder.remove(name);
     return disk;
   } catch (const fs::filesystem_error& error) {
     LOG.info("nobody knows which names are one in {}: {}", folder.string(), error.what());

@@ -28,33 +28,33 @@ DiskTimeout::DiskTimeout(const fs::path& folder)
                                      text::replace_invalid(folder.string()))),
       folder_(text::replace_invalid(folder.string())) {}
 
-struct DiskThreads::Question {
+struct DiskThreads::Probe {
   fs::path folder;
-  bool is_answered = false;
-  std::optional<fs::path> elsewhere{};  ///< where a link on the way leads to another disk
-  loop::Condition answered{};
+  bool has_ended = false;
+  std::optional<fs::path> other_disk_path{};  ///< where a link on the way leads to another disk
+  loop::Condition end{};
 };
 
-DiskThreads::DiskThreads(loop::Executor executor, RealSeconds patience)
-    : executor_(std::move(executor)), timeout_(patience), questions_(executor_, "the questions to disks") {}
+DiskThreads::DiskThreads(loop::Executor executor, RealSeconds timeout)
+    : executor_(std::move(executor)), timeout_(timeout), probes_(executor_, "the questions to disks") {}
 
 awaitable<loop::ThreadPool*> DiskThreads::of(fs::path folder) {
-  fs::path place = fs::current_path() / folder;
+  fs::path path = fs::current_path() / folder;
   for (int disks = 1;; ++disks) {
     const auto mounts = mounts_now();
-    Disk& disk = disks_.try_emplace(mounts->above(place).id, executor_.context()).first->second;
-    const auto question = std::make_shared<Question>(place);
-    const loop::Deadline latest = disk.unanswered.empty() ? loop::after(timeout_) : disk.unanswered.front();
+    Disk& disk = disks_.try_emplace(mounts->above(path).id, executor_.context()).first->second;
+    const auto probe = std::make_shared<Probe>(path);
+    const loop::Deadline latest = disk.pending_probes.empty() ? loop::after(timeout_) : disk.pending_probes.front();
     if (loop::now() < latest) {
-      questions_.start(ask(disk, question, mounts));
+      probes_.start(run_probe(disk, probe, mounts));
     }
-    if (!co_await question->answered.wait([&] { return question->is_answered; }, latest)) {
+    if (!co_await probe->end.wait([&] { return probe->has_ended; }, latest)) {
       throw DiskTimeout(folder);
     }
-    if (!question->elsewhere || disks == MAX_DISKS) {
+    if (!probe->other_disk_path || disks == MAX_DISKS) {
       co_return &disk.threads;
     }
-    place = *std::move(question->elsewhere);
+    path = *std::move(probe->other_disk_path);
   }
 }
 
@@ -67,21 +67,21 @@ std::shared_ptr<const Mounts> DiskThreads::mounts_now() {
   return mounts_;
 }
 
-awaitable<void> DiskThreads::ask(Disk& disk, std::shared_ptr<Question> question, std::shared_ptr<const Mounts> mounts) {
-  const auto own = disk.unanswered.insert(disk.unanswered.end(), loop::after(timeout_));
-  question->elsewhere = co_await disk.threads.run([mounts, folder = question->folder] {
+awaitable<void> DiskThreads::run_probe(Disk& disk, std::shared_ptr<Probe> probe, std::shared_ptr<const Mounts> mounts) {
+  const auto deadline = disk.pending_probes.insert(disk.pending_probes.end(), loop::after(timeout_));
+  probe->other_disk_path = co_await disk.threads.run([mounts, folder = probe->folder] {
     std::error_code unknown;
     std::ignore = fs::space(mounts->above(folder).folder, unknown);  // a share may remember all else, but not this
     return mounts->way_off(folder);
   });
-  disk.unanswered.erase(own);
-  question->is_answered = true;
-  question->answered.notify();
+  disk.pending_probes.erase(deadline);
+  probe->has_ended = true;
+  probe->end.notify();
 }
 
-awaitable<loop::ThreadPool*> DiskThreads::wait_for(fs::path folder, RealSeconds most) {
+awaitable<loop::ThreadPool*> DiskThreads::wait_for(fs::path folder, RealSeconds timeout) {
   constexpr RealSeconds PAUSE(1);
-  for (const loop::Deadline latest = loop::after(most);; co_await loop::sleep(PAUSE)) {
+  for (const loop::Deadline latest = loop::after(timeout);; co_await loop::sleep(PAUSE)) {
     try {
       co_return co_await of(folder);
     } catch (const DiskTimeout&) {
@@ -92,43 +92,44 @@ awaitable<loop::ThreadPool*> DiskThreads::wait_for(fs::path folder, RealSeconds 
   }
 }
 
-awaitable<void> DiskThreads::until_timeout(fs::path folder, RealSeconds most) {
+awaitable<void> DiskThreads::until_timeout(fs::path folder, RealSeconds timeout) {
   try {
     while (true) {
       co_await loop::sleep(timeout_);
-      co_await wait_for(folder, most);
+      co_await wait_for(folder, timeout);
     }
   } catch (const DiskTimeout&) {  // as expected  NOLINT(bugprone-empty-catch)
   }
 }
 
 awaitable<std::vector<DiskThreads::ResolvedPath>> DiskThreads::resolve(std::vector<fs::path> folders,
-                                                                       RealSeconds most) {
-  const auto places = std::make_shared<std::vector<ResolvedPath>>();
-  std::vector<ResolvedPath> ways;
-  std::ranges::transform(folders, std::back_inserter(ways),
+                                                                       RealSeconds timeout) {
+  const auto resolved = std::make_shared<std::vector<ResolvedPath>>();
+  std::vector<ResolvedPath> paths;
+  std::ranges::transform(folders, std::back_inserter(paths),
                          [](const fs::path& folder) { return ResolvedPath(folder, folder); });
-  co_await loop::with_limit(follow(std::move(ways), 1, places), most);
-  co_return std::move(*places);
+  co_await loop::with_limit(resolve_across_disks(std::move(paths), 1, resolved), timeout);
+  co_return std::move(*resolved);
 }
 
-/// Each disk is asked in its own threads, and for all its folders at once. `disks` is how many the ways have come to.
-awaitable<void> DiskThreads::follow(std::vector<ResolvedPath> ways, int disks,
-                                    std::shared_ptr<std::vector<ResolvedPath>> places) {
+/// Each disk resolves its paths in its own threads, and all of them at once. `disks` is how many disks the links have
+/// led over.
+awaitable<void> DiskThreads::resolve_across_disks(std::vector<ResolvedPath> paths, int disks,
+                                                  std::shared_ptr<std::vector<ResolvedPath>> resolved) {
   const auto mounts = mounts_now();
   std::map<fs::path, std::vector<ResolvedPath>> by_disk;
-  for (ResolvedPath& way : ways) {
-    by_disk[mounts->above(way.second).folder].push_back(std::move(way));
+  for (ResolvedPath& path : paths) {
+    by_disk[mounts->above(path.second).folder].push_back(std::move(path));
   }
-  const auto follow_on = [=, this](fs::path disk, std::vector<ResolvedPath> some) -> awaitable<void> {
-    const auto look = [mounts, some = std::move(some)] {
+  const auto resolve_on_disk = [=, this](fs::path disk, std::vector<ResolvedPath> disk_paths) -> awaitable<void> {
+    const auto resolve_links = [mounts, disk_paths = std::move(disk_paths)] {
       std::vector<ResolvedPath> found;
       std::vector<ResolvedPath> others;
-      for (const auto& [folder, path] : some) {
+      for (const auto& [folder, path] : disk_paths) {
         if (qv_sdk::platform::is_free_of_links(path)) {
           found.emplace_back(folder, path);
-        } else if (auto elsewhere = mounts->way_off(path)) {
-          others.emplace_back(folder, *std::move(elsewhere));
+        } else if (auto other_disk_path = mounts->way_off(path)) {
+          others.emplace_back(folder, *std::move(other_disk_path));
         } else {
           found.emplace_back(folder, qv_sdk::platform::real_path(path));
         }
@@ -136,24 +137,24 @@ awaitable<void> DiskThreads::follow(std::vector<ResolvedPath> ways, int disks,
       return std::pair(std::move(found), std::move(others));
     };
     try {
-      auto [found, others] = co_await run(std::move(disk), look);
-      std::ranges::move(found, std::back_inserter(*places));
+      auto [found, others] = co_await run(std::move(disk), resolve_links);
+      std::ranges::move(found, std::back_inserter(*resolved));
       if (!others.empty() && disks < MAX_DISKS) {
-        co_await follow(std::move(others), disks + 1, places);
+        co_await resolve_across_disks(std::move(others), disks + 1, resolved);
       }
     } catch (const DiskTimeout&) {  // its folders are left out  NOLINT(bugprone-empty-catch)
     }
   };
-  std::vector<awaitable<void>> works;
-  works.reserve(by_disk.size());
-  for (auto& [disk, some] : by_disk) {
-    works.push_back(follow_on(disk, std::move(some)));
+  std::vector<awaitable<void>> tasks;
+  tasks.reserve(by_disk.size());
+  for (auto& [disk, disk_paths] : by_disk) {
+    tasks.push_back(resolve_on_disk(disk, std::move(disk_paths)));
   }
-  co_await loop::all(std::move(works));
+  co_await loop::all(std::move(tasks));
 }
 
 awaitable<void> DiskThreads::close() {
-  co_await loop::stop_background(questions_);
+  co_await loop::stop_background(probes_);
   for (auto& [id, disk] : disks_) {
     disk.threads.close();
   }

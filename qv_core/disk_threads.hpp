@@ -20,7 +20,7 @@
 
 namespace qv_core {
 
-/// Thrown if a disk doesn't answer. `what()` is a sentence for a person, with the folder.
+/// Thrown if a disk doesn't respond in time. `what()` is a sentence for a person, with the folder.
 class DiskTimeout : public std::runtime_error {
  public:
   explicit DiskTimeout(const std::filesystem::path& folder);
@@ -40,10 +40,11 @@ class DiskThreads {
   static constexpr std::size_t MAX_THREADS = 16;       ///< for each disk
   static constexpr RealSeconds DEFAULT_TIMEOUT{20.0};  ///< with one that sleeps
 
-  explicit DiskThreads(loop::Executor executor, RealSeconds patience = DEFAULT_TIMEOUT);
+  explicit DiskThreads(loop::Executor executor, RealSeconds timeout = DEFAULT_TIMEOUT);
 
-  /// Returns the threads for work in this folder, which needn't exist. First waits until its disk answers. Throws
-  /// DiskTimeout if it hasn't for `patience`, and then at once until it does. The threads last as long as this object.
+  /// Returns the threads for work in this folder, which needn't exist. First waits until its disk responds. Throws
+  /// DiskTimeout if it hasn't within the timeout, and from then on at once until it does. The threads last as long as
+  /// this object.
   awaitable<loop::ThreadPool*> of(std::filesystem::path folder);
 
   /// Waits like `of`, and then calls `work` like `loop::ThreadPool::run`. Work that has begun isn't limited: it may be
@@ -55,17 +56,17 @@ class DiskThreads {
   }
 
   /// Like `of`, but gives the disk at least this much time. For work that nobody waits for.
-  awaitable<loop::ThreadPool*> wait_for(std::filesystem::path folder, RealSeconds most);
+  awaitable<loop::ThreadPool*> wait_for(std::filesystem::path folder, RealSeconds timeout);
 
   /// Returns once `wait_for` would throw. For work on the disk that isn't done in these threads.
-  awaitable<void> until_timeout(std::filesystem::path folder, RealSeconds most = {});
+  awaitable<void> until_timeout(std::filesystem::path folder, RealSeconds timeout = {});
 
-  /// An absolute path, and one that leads to the same place.
+  /// An absolute path, and the same one with its links resolved.
   using ResolvedPath = std::pair<std::filesystem::path, std::filesystem::path>;
 
-  /// Returns each of these absolute paths with the place to which it leads now, with every link resolved. Leaves out
-  /// what isn't known after `most`, since some disks may not answer.
-  awaitable<std::vector<ResolvedPath>> resolve(std::vector<std::filesystem::path> folders, RealSeconds most);
+  /// Returns each of these absolute paths with the path to which it leads now, with every link resolved. Leaves out
+  /// what isn't known after `timeout`, since some disks may not respond.
+  awaitable<std::vector<ResolvedPath>> resolve(std::vector<std::filesystem::path> folders, RealSeconds timeout);
 
   /// Rejects new work. Work that has begun gets a moment to end, and is left behind then.
   awaitable<void> close();
@@ -75,14 +76,15 @@ class DiskThreads {
     explicit Disk(boost::asio::io_context& loop) : threads(loop, MAX_THREADS) {}
 
     loop::ThreadPool threads;
-    std::list<loop::Deadline> unanswered{};  ///< by when each open question should have an answer, the oldest first
+    std::list<loop::Deadline> pending_probes{};  ///< the deadlines of the probes that are under way, the oldest first
   };
-  struct Question;
+  struct Probe;
 
-  awaitable<void> ask(Disk& disk, std::shared_ptr<Question> question,
-                      std::shared_ptr<const qv_sdk::platform::Mounts> mounts);
+  awaitable<void> run_probe(Disk& disk, std::shared_ptr<Probe> probe,
+                            std::shared_ptr<const qv_sdk::platform::Mounts> mounts);
 
-  awaitable<void> follow(std::vector<ResolvedPath> ways, int disks, std::shared_ptr<std::vector<ResolvedPath>> places);
+  awaitable<void> resolve_across_disks(std::vector<ResolvedPath> paths, int disks,
+                                       std::shared_ptr<std::vector<ResolvedPath>> resolved);
 
   std::shared_ptr<const qv_sdk::platform::Mounts> mounts_now();
 
@@ -91,7 +93,7 @@ class DiskThreads {
   std::shared_ptr<const qv_sdk::platform::Mounts> mounts_;
   loop::Deadline mounts_end_{};          ///< until then, they are up to date enough
   std::map<std::uint64_t, Disk> disks_;  ///< by the ids of their mounts
-  loop::TaskGroup questions_;  ///< each outlasts the patience of who has asked, and so tells when the disk is back
+  loop::TaskGroup probes_;  ///< each outlasts the timeout of its caller, and so tells when the disk is back
 };
 
 }  // namespace qv_core

@@ -25,11 +25,11 @@ std::string folder_name_for(std::string_view name, std::string_view fallback) {
   std::string allowed(name);
   std::ranges::replace_if(allowed, is_forbidden, ' ');
   const std::string spaced = fmt::to_string(fmt::join(text::words(allowed), " "));
-  std::string_view kept = text::cut(spaced, MAX_LENGTH);
-  while (kept.size() > MAX_BYTES) {
-    kept = text::cut(kept, text::length(kept) - 1);
+  std::string_view shortened = text::cut(spaced, MAX_LENGTH);
+  while (shortened.size() > MAX_BYTES) {
+    shortened = text::cut(shortened, text::length(shortened) - 1);
   }
-  const std::string folder(text::trim_end(kept, ". "));  // Windows would drop them silently
+  const std::string folder(text::trim_end(shortened, ". "));  // Windows would drop them silently
   if (folder.empty()) {
     return std::string(fallback);
   }

@@ -20,7 +20,7 @@ using storage::Row;
 using storage::stored_text;
 
 void FormSecrets::learn(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
-  projects_.together([&] {
+  projects_.transaction([&] {
     answers_.learn(plugin_id, form);
     apply(plugin_id);
   });
@@ -37,7 +37,7 @@ awaitable<void> FormSecrets::apply_all() {
   }
   for (const std::string& id : plugin_ids) {
     co_await loop::yield();
-    projects_.together([&] { apply(id); });
+    projects_.transaction([&] { apply(id); });
   }
 }
 
@@ -45,11 +45,11 @@ void FormSecrets::apply(const std::string& plugin_id) {
   const auto settings = [&, secrecy = secrecy_of(schemas_(plugin_id))](const Row& /*row*/, const JsonObject& values) {
     return resealed(values, secrecy, sealer_);
   };
-  std::map<std::string, Secrecy> known;
+  std::map<std::string, Secrecy> secrecies;
   const auto answers = [&](const std::string& section_id, const Json& values) {
-    auto secrecy = known.find(section_id);
-    if (secrecy == known.end()) {
-      secrecy = known.emplace(section_id, answers_.secrecy_of(plugin_id, section_id)).first;
+    auto secrecy = secrecies.find(section_id);
+    if (secrecy == secrecies.end()) {
+      secrecy = secrecies.emplace(section_id, answers_.secrecy_of(plugin_id, section_id)).first;
     }
     return resealed(or_empty<JsonObject>(values), secrecy->second, sealer_);
   };
@@ -73,22 +73,22 @@ void FormSecrets::apply(const std::string& plugin_id) {
   }
 }
 
-template <class Anew>
+template <class Convert>
 std::vector<std::string> FormSecrets::rewrite(std::string_view table, std::string_view key, std::string_view column,
-                                              const std::string& plugin_id, const Anew& anew) {
+                                              const std::string& plugin_id, const Convert& convert) {
   std::vector<std::string> changed;
   std::vector<std::pair<std::int64_t, std::string>> texts;
   for (const Row& row :
-       db_.query(fmt::format("SELECT rowid AS place, * FROM {} WHERE plugin_id = ?", table), plugin_id)) {
+       db_.query(fmt::format("SELECT rowid AS row_id, * FROM {} WHERE plugin_id = ?", table), plugin_id)) {
     const auto owner = row.get<std::string>(key);
     const JsonObject values = read_stored_object(row, column, owner);
-    if (const JsonObject next = anew(row, values); next != values) {
+    if (const JsonObject next = convert(row, values); next != values) {
       changed.push_back(owner);
-      texts.emplace_back(row.get<std::int64_t>("place"), stored_text(next));
+      texts.emplace_back(row.get<std::int64_t>("row_id"), stored_text(next));
     }
   }
-  for (const auto& [place, text] : texts) {
-    db_.execute(fmt::format("UPDATE {} SET {} = ? WHERE rowid = ?", table, column), text, place);
+  for (const auto& [row_id, text] : texts) {
+    db_.execute(fmt::format("UPDATE {} SET {} = ? WHERE rowid = ?", table, column), text, row_id);
   }
   return changed;
 }

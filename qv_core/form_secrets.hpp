@@ -28,10 +28,10 @@ class FormSecrets {
  private:
   void apply(const std::string& plugin_id);
 
-  /// Writes back those objects of a column that `anew` changes. Returns the `key` column of the changed rows.
-  template <class Anew>
+  /// Writes back those objects of a column that `convert` changes. Returns the `key` column of the changed rows.
+  template <class Convert>
   std::vector<std::string> rewrite(std::string_view table, std::string_view key, std::string_view column,
-                                   const std::string& plugin_id, const Anew& anew);
+                                   const std::string& plugin_id, const Convert& convert);
 
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;

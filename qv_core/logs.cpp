@@ -95,17 +95,17 @@ class RotatingFile {
   }
 
  private:
-  fs::path copy(int number) const { return number == 0 ? path_ : fs::path(path_) += fmt::format(".{}", number); }
+  fs::path copy_path(int number) const { return number == 0 ? path_ : fs::path(path_) += fmt::format(".{}", number); }
 
   /// Renames only the copies before the first gap, so that a rotation after one that failed halfway drops no second
   /// copy.
   void rotate() {
     int gap = 0;
-    while (gap < BACKUP_COUNT && fs::exists(copy(gap))) {
+    while (gap < BACKUP_COUNT && fs::exists(copy_path(gap))) {
       ++gap;
     }
     for (; gap > 0; --gap) {
-      fs::rename(copy(gap - 1), copy(gap));
+      fs::rename(copy_path(gap - 1), copy_path(gap));
     }
     file_ = File(path_, File::Use::APPEND);
   }

@@ -12,8 +12,8 @@ namespace qv_core::outside {
 /// `built_in` address.
 std::string service_url(const char* variable, std::string_view built_in);
 
-/// Returns a request to such a service, which is told the version of this program. Throws http::Failure if `url` begins
-/// with a "/": this build doesn't know the address of the service then.
+/// Returns a request to such a service, which is told the version of this program. Throws http::RequestError if `url`
+/// begins with a "/": this build doesn't know the address of the service then.
 qv_sdk::http::Request request(std::string url);
 
 }  // namespace qv_core::outside

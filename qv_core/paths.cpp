@@ -26,7 +26,8 @@ fs::path default_downloads(const std::optional<fs::path>& portable_root) {
 
 CorePaths CorePaths::resolve(const fs::path& install_dir, const ChosenFolders& chosen,
                              const std::function<std::string(const char*)>& environment) {
-  const auto named = [&](const std::optional<fs::path>& argument, const char* variable) -> std::optional<fs::path> {
+  const auto chosen_folder = [&](const std::optional<fs::path>& argument,
+                                 const char* variable) -> std::optional<fs::path> {
     if (argument) {
       return resolved(*argument);
     }
@@ -34,13 +35,13 @@ CorePaths CorePaths::resolve(const fs::path& install_dir, const ChosenFolders& c
     return value.empty() ? std::nullopt : std::optional(resolved(value));
   };
   const fs::path install = resolved(install_dir);
-  const auto portable_root = named(chosen.portable_root, PORTABLE_ROOT_ENV);
-  const auto downloads = named(chosen.downloads_dir, DOWNLOADS_DIR_ENV);
+  const auto portable_root = chosen_folder(chosen.portable_root, PORTABLE_ROOT_ENV);
+  const auto downloads = chosen_folder(chosen.downloads_dir, DOWNLOADS_DIR_ENV);
   return {
       .install_dir = install,
-      .projects_dir = named(chosen.projects_dir, PROJECTS_DIR_ENV).value_or(install / "projects"),
+      .projects_dir = chosen_folder(chosen.projects_dir, PROJECTS_DIR_ENV).value_or(install / "projects"),
       .downloads_dir = downloads ? *downloads : default_downloads(portable_root),
-      .plugins_dir = named(chosen.plugins_dir, PLUGINS_DIR_ENV).value_or(install / "plugins"),
+      .plugins_dir = chosen_folder(chosen.plugins_dir, PLUGINS_DIR_ENV).value_or(install / "plugins"),
       .portable_root = portable_root,
       .downloads_overridden = downloads.has_value(),
   };
@@ -94,13 +95,13 @@ DownloadsRoot downloads_root(const CorePaths& paths, const text::Json& setting) 
 }
 
 std::string store_path(const fs::path& path, const std::optional<fs::path>& root) {
-  const fs::path place = resolved(path);
-  const fs::path anchor = root ? resolved(*root) : fs::path();
-  if (!root || !qv_sdk::is_within(anchor, place)) {
-    return place.string();
+  const fs::path real_path = resolved(path);
+  const fs::path real_root = root ? resolved(*root) : fs::path();
+  if (!root || !qv_sdk::is_within(real_root, real_path)) {
+    return real_path.string();
   }
-  const std::string below = steps_below(anchor, place);
-  return below.empty() ? "." : below;
+  const std::string relative = relative_path(real_root, real_path);
+  return relative.empty() ? "." : relative;
 }
 
 fs::path load_path(std::string_view stored, const fs::path& root) {
@@ -109,12 +110,12 @@ fs::path load_path(std::string_view stored, const fs::path& root) {
 }
 
 /// Counts the steps of `folder` and doesn't compare them, since the two paths may differ in the case of their letters.
-std::string steps_below(const fs::path& folder, const fs::path& place) {
-  fs::path below;
-  for (auto step = std::next(place.begin(), std::distance(folder.begin(), folder.end())); step != place.end(); ++step) {
-    below /= *step;
+std::string relative_path(const fs::path& folder, const fs::path& path) {
+  fs::path relative;
+  for (auto step = std::next(path.begin(), std::distance(folder.begin(), folder.end())); step != path.end(); ++step) {
+    relative /= *step;
   }
-  return below.generic_string();
+  return relative.generic_string();
 }
 
 }  // namespace qv_core

@@ -85,6 +85,6 @@ std::string store_path(const std::filesystem::path& path, const std::optional<st
 std::filesystem::path load_path(std::string_view stored, const std::filesystem::path& root);
 
 /// Returns the path from a folder to something in it, with "/" between the steps. It is empty for the folder itself.
-std::string steps_below(const std::filesystem::path& folder, const std::filesystem::path& place);
+std::string relative_path(const std::filesystem::path& folder, const std::filesystem::path& path);
 
 }  // namespace qv_core

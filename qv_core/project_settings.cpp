@@ -15,10 +15,10 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonMember;
 using qv_sdk::text::JsonObject;
 using qv_sdk::text::or_empty;
+using settings::changed_values;
 using settings::names_in;
-using settings::opened;
-using settings::replaced;
-using settings::touched;
+using settings::replace_values;
+using settings::unsealed;
 using settings::Values;
 using storage::read_stored_object;
 using storage::Row;
@@ -36,33 +36,33 @@ JsonObject representable(JsonObject values, const std::unordered_map<std::string
 
 }  // namespace
 
-Values ProjectSettings::Reading::settings(const std::string& plugin_id, JsonObject stored) {
+Values ProjectSettings::Reader::settings(const std::string& plugin_id, JsonObject stored) {
   const Form& form = form_of(plugin_id);
-  Values set = opened(std::move(stored), form.secrecy, all_.sealer_);
+  Values set = unsealed(std::move(stored), form.secrecy, project_settings_.sealer_);
   Values values = form.defaults;
   values.update({representable(std::move(set.open), form.fields), representable(std::move(set.secret), form.fields)});
   return values;
 }
 
-Values ProjectSettings::Reading::section(const std::string& plugin_id, const std::string& section_id,
-                                         JsonObject stored) {
+Values ProjectSettings::Reader::section(const std::string& plugin_id, const std::string& section_id,
+                                        JsonObject stored) {
   const std::pair section(plugin_id, section_id);
   auto secrecy = sections_.find(section);
   if (secrecy == sections_.end()) {
-    secrecy = sections_.emplace(section, all_.answers_.secrecy_of(plugin_id, section_id)).first;
+    secrecy = sections_.emplace(section, project_settings_.answers_.secrecy_of(plugin_id, section_id)).first;
   }
-  return opened(std::move(stored), secrecy->second, all_.sealer_);
+  return unsealed(std::move(stored), secrecy->second, project_settings_.sealer_);
 }
 
-const ProjectSettings::Reading::Form& ProjectSettings::Reading::form_of(const std::string& plugin_id) {
+const ProjectSettings::Reader::Form& ProjectSettings::Reader::form_of(const std::string& plugin_id) {
   if (const auto known = forms_.find(plugin_id); known != forms_.end()) {
     return known->second;
   }
-  const auto declared = all_.schemas_(plugin_id);
+  const auto declared = project_settings_.schemas_(plugin_id);
   const std::vector<SettingField> fields = declared.value_or(std::vector<SettingField>());
   Form form;
   form.secrecy = secrecy_of(declared);
-  form.defaults = opened(settings::defaults_of(fields), form.secrecy, all_.sealer_);
+  form.defaults = unsealed(settings::defaults_of(fields), form.secrecy, project_settings_.sealer_);
   for (const SettingField& field : fields) {
     form.fields.emplace(field.id, field);
   }
@@ -95,10 +95,10 @@ StoredSettings ProjectSettings::stored(std::string_view project_id, std::string_
 
 std::map<std::string, Values> ProjectSettings::answers(std::string_view project_id,
                                                        const std::string& plugin_id) const {
-  Reading reading(*this);
+  Reader reader(*this);
   std::map<std::string, Values> answers;
   for (const auto& [id, section] : stored(project_id, plugin_id).sections) {
-    answers.emplace(id, reading.section(plugin_id, id, section.as<JsonObject>()));
+    answers.emplace(id, reader.section(plugin_id, id, section.as<JsonObject>()));
   }
   return answers;
 }
@@ -130,25 +130,25 @@ void ProjectSettings::replace(std::string_view project_id, std::string_view plug
     next.settings = replaced_settings(plugin_id, next.settings, *settings);
   }
   next.sections.update(object_of(sections.value_or(JsonObject()), [&](const std::string& id, const Json& answers) {
-    return replaced(or_empty<JsonObject>(next.sections[id]), or_empty<JsonObject>(answers),
-                    answers_.secrecy_of(plugin_id, id), sealer_);
+    return replace_values(or_empty<JsonObject>(next.sections[id]), or_empty<JsonObject>(answers),
+                          answers_.secrecy_of(plugin_id, id), sealer_);
   }));
   write(project_id, plugin_id, next);
 }
 
 JsonObject ProjectSettings::replaced_settings(std::string_view plugin_id, const JsonObject& stored,
                                               const JsonObject& sent) const {
-  const JsonObject shown = Reading(*this).settings(std::string(plugin_id), stored).whole();
-  const JsonObject meant = touched(sent, shown);
+  const JsonObject shown = Reader(*this).settings(std::string(plugin_id), stored).whole();
+  const JsonObject changes = changed_values(sent, shown);
   // Also keeps what was sent back as it was shown, and what no field could show.
-  std::vector<JsonMember> kept;
-  std::ranges::copy_if(stored, std::back_inserter(kept),
-                       [meant = names_in(meant), sent = names_in(sent), shown = names_in(shown)](const auto& member) {
-                         return !meant.contains(member.name) &&
-                                (sent.contains(member.name) || !shown.contains(member.name));
-                       });
-  JsonObject next = replaced(stored, meant, secrecy_of(schemas_(plugin_id)), sealer_);
-  next.update(JsonObject(std::move(kept)));
+  std::vector<JsonMember> unchanged;
+  std::ranges::copy_if(
+      stored, std::back_inserter(unchanged),
+      [changes = names_in(changes), sent = names_in(sent), shown = names_in(shown)](const auto& member) {
+        return !changes.contains(member.name) && (sent.contains(member.name) || !shown.contains(member.name));
+      });
+  JsonObject next = replace_values(stored, changes, secrecy_of(schemas_(plugin_id)), sealer_);
+  next.update(JsonObject(std::move(unchanged)));
   return next;
 }
 

@@ -29,7 +29,7 @@ class ProjectSettings {
       : db_(core_db), sealer_(sealer), answers_(answers), schemas_(std::move(schemas)) {}
 
   /// Reads the settings of any number of projects, and looks only once at what each plug-in declares.
-  class Reading;
+  class Reader;
 
   /// Returns a new project's settings in the form in which they are stored.
   StoredSettings sealed(std::string_view plugin_id, const qv_sdk::text::JsonObject& settings,
@@ -64,9 +64,9 @@ class ProjectSettings {
   Schemas schemas_;
 };
 
-class ProjectSettings::Reading {
+class ProjectSettings::Reader {
  public:
-  explicit Reading(const ProjectSettings& all) : all_(all) {}
+  explicit Reader(const ProjectSettings& project_settings) : project_settings_(project_settings) {}
 
   /// Returns the `stored` settings, with today's defaults of the plug-in where nothing is stored.
   settings::Values settings(const std::string& plugin_id, qv_sdk::text::JsonObject stored);
@@ -82,7 +82,7 @@ class ProjectSettings::Reading {
 
   const Form& form_of(const std::string& plugin_id);
 
-  const ProjectSettings& all_;
+  const ProjectSettings& project_settings_;
   std::unordered_map<std::string, Form> forms_;
   std::map<std::pair<std::string, std::string>, settings::Secrecy> sections_;
 };

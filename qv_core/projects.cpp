@@ -80,15 +80,15 @@ constexpr std::size_t MAX_PATH_LENGTH = 32'767;
 /// Returns the folder as it was typed, without the white space around it. Throws ProjectError for a relative one, which
 /// would depend on where the core happens to be started.
 fs::path clean_destination(const fs::path& typed) {
-  const std::string written(text::trim(typed.string()));
-  const auto shown = [&] { return text::quote(text::cut(written, 100)); };
-  if (text::has_nul(written) || written.size() > MAX_PATH_LENGTH) {
-    throw ProjectError("not a folder: " + shown());
+  const std::string path(text::trim(typed.string()));
+  const auto quoted = [&] { return text::quote(text::cut(path, 100)); };
+  if (text::has_nul(path) || path.size() > MAX_PATH_LENGTH) {
+    throw ProjectError("not a folder: " + quoted());
   }
-  if (!picked_path(written)) {
-    throw ProjectError("a folder has to be a full path, got " + shown());
+  if (!picked_path(path)) {
+    throw ProjectError("a folder has to be a full path, got " + quoted());
   }
-  return text::to_path(written);
+  return text::to_path(path);
 }
 
 /// Returns the value in a column. If that has another type, logs a warning and returns an empty value: one odd row
@@ -124,20 +124,20 @@ Project project_in(const Row& row) {
 
 /// Returns whether a folder is really inside that of the projects. Ids come from clients, so this is checked before
 /// anything is written or removed there.
-bool is_of_a_project(const fs::path& folder, const fs::path& projects) {
-  const fs::path whole = qv_sdk::platform::real_path(folder);
-  const fs::path all = qv_sdk::platform::real_path(projects);
-  return whole != all && qv_sdk::is_within(all, whole);
+bool is_project_folder(const fs::path& folder, const fs::path& projects) {
+  const fs::path real_folder = qv_sdk::platform::real_path(folder);
+  const fs::path real_projects = qv_sdk::platform::real_path(projects);
+  return real_folder != real_projects && qv_sdk::is_within(real_projects, real_folder);
 }
 
 /// The name of an empty file that marks a project's folder right before its deletion, so that the next start can finish
 /// what a kill has interrupted.
-constexpr std::string_view DELETED = "deleted";
+constexpr std::string_view DELETED_MARK = "deleted";
 
 void mark_as_deleted(const fs::path& folder, const fs::path& projects) {
   try {
-    if (fs::is_directory(folder) && is_of_a_project(folder, projects)) {
-      qv_sdk::platform::create_private_file(folder / DELETED);
+    if (fs::is_directory(folder) && is_project_folder(folder, projects)) {
+      qv_sdk::platform::create_private_file(folder / DELETED_MARK);
     }
   } catch (const fs::filesystem_error& error) {  // on a full disk, the deletion matters more than the mark
     LOG.debug("{} could not be marked: {}", folder.string(), error.what());
@@ -145,7 +145,7 @@ void mark_as_deleted(const fs::path& folder, const fs::path& projects) {
 }
 
 void drop_folder(const fs::path& folder, const fs::path& projects) {
-  if (!is_of_a_project(folder, projects)) {
+  if (!is_project_folder(folder, projects)) {
     LOG.error("refusing to delete {}: outside the projects directory", qv_sdk::platform::real_path(folder).string());
     return;
   }
@@ -161,7 +161,7 @@ void drop_folder(const fs::path& folder, const fs::path& projects) {
 }
 
 /// Returns the path with its beginning `from` replaced by `to`.
-std::optional<std::string> moved(std::string_view path, std::string_view from, std::string_view to) {
+std::optional<std::string> replace_prefix(std::string_view path, std::string_view from, std::string_view to) {
   return path.starts_with(from) ? std::optional(std::string(to).append(path.substr(from.size()))) : std::nullopt;
 }
 
@@ -169,9 +169,13 @@ std::optional<std::string> moved(std::string_view path, std::string_view from, s
 
 UnknownProject::UnknownProject(std::string_view id) : ProjectError("no project " + text::quote(id)), id_(id) {}
 
-std::optional<std::string> Neighbour::path_of(std::string_view path) const { return moved(path, below, above); }
+std::optional<std::string> Neighbour::path_of(std::string_view path) const {
+  return replace_prefix(path, below, above);
+}
 
-std::optional<std::string> Neighbour::path_from(std::string_view theirs) const { return moved(theirs, above, below); }
+std::optional<std::string> Neighbour::path_from(std::string_view theirs) const {
+  return replace_prefix(theirs, above, below);
+}
 
 std::vector<std::string> Project::sites() const { return qv_sdk::brands_of(sources); }
 
@@ -184,21 +188,21 @@ std::string new_id() {
 // Runs one statement for each table, however many projects there are.
 template <class... Id>
 std::vector<Project> ProjectRepository::read(const Id&... id) const {
-  const std::string_view which = sizeof...(id) == 0 ? "" : "WHERE project.id = ?";
-  ProjectSettings::Reading reading(settings_);
+  const std::string_view condition = sizeof...(id) == 0 ? "" : "WHERE project.id = ?";
+  ProjectSettings::Reader reader(settings_);
   std::vector<Project> projects;
   for (const Row& row : db_.query(fmt::format("SELECT project.rowid AS number, project.*, chosen.settings FROM project "
                                               "LEFT JOIN project_settings AS chosen "
                                               "ON chosen.project_id = id AND chosen.plugin_id = project.plugin_id "
                                               "{} ORDER BY number",
-                                              which),
+                                              condition),
                                   id...)) {
     Project& project = projects.emplace_back(project_in(row));
     const auto destination = column<std::string>(row, "destination");
     project.destination = load_destination(destination);
     project.lacks_portable_root = !paths_.portable_root && !fs::path(destination).is_absolute();
     if (project.plugin_id) {
-      project.settings = reading.settings(*project.plugin_id, read_stored_object(row, "settings", project.id));
+      project.settings = reader.settings(*project.plugin_id, read_stored_object(row, "settings", project.id));
     }
   }
 
@@ -207,9 +211,9 @@ std::vector<Project> ProjectRepository::read(const Id&... id) const {
     by_id.emplace(project.id, &project);
   }
   const auto for_each_row = [&](std::string_view table, std::string_view order, const auto& take) {
-    for (const Row& row : db_.query(
-             fmt::format("SELECT {0}.* FROM {0} JOIN project ON project.id = project_id {1} {2}", table, which, order),
-             id...)) {
+    for (const Row& row : db_.query(fmt::format("SELECT {0}.* FROM {0} JOIN project ON project.id = project_id {1} {2}",
+                                                table, condition, order),
+                                    id...)) {
       take(*by_id.at(row.get<std::string_view>("project_id")), row);
     }
   };
@@ -221,7 +225,7 @@ std::vector<Project> ProjectRepository::read(const Id&... id) const {
     if (const auto section = column<std::string>(row, "section_id");
         column<std::string>(row, "plugin_id") == project.plugin_id) {
       project.section_settings.emplace(
-          section, reading.section(*project.plugin_id, section, read_stored_object(row, "settings", project.id)));
+          section, reader.section(*project.plugin_id, section, read_stored_object(row, "settings", project.id)));
     }
   });
   return projects;
@@ -249,16 +253,16 @@ std::vector<Project> ProjectRepository::with_source(std::string_view value) cons
 }
 
 std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project, const Disk& disk) const {
-  const auto steps = [](const fs::path& folder, const fs::path& place) {
-    const std::string below = steps_below(folder, place);
+  const auto steps = [](const fs::path& folder, const fs::path& path) {
+    const std::string below = relative_path(folder, path);
     return below.empty() ? below : below + '/';
   };
-  const auto place_of = [&](const fs::path& destination) {
-    const auto moved = moved_.find(destination);
-    return disk.fold(moved == moved_.end() ? destination : moved->second);
+  const auto real_destination = [&](const fs::path& destination) {
+    const auto real = real_destinations_.find(destination);
+    return disk.fold(real == real_destinations_.end() ? destination : real->second);
   };
   const fs::path own = disk.fold(project.destination);
-  const fs::path own_place = place_of(project.destination);
+  const fs::path own_real = real_destination(project.destination);
   std::vector<Neighbour> neighbours;
   for (const Row& row : db_.query("SELECT id, name, destination FROM project WHERE id != ?", project.id)) {
     const auto compare = [&](const fs::path& ours, const fs::path& theirs) {
@@ -270,14 +274,14 @@ std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project, 
                       .name = column<std::string>(row, "name"),
                       .above = is_below ? "" : steps(theirs, ours),
                       .below = is_below ? steps(ours, theirs) : ""};
-      if (neighbours.empty() || neighbours.back() != found) {  // by its place, it mostly is what it is by its path
+      if (neighbours.empty() || neighbours.back() != found) {  // mostly, no link leads elsewhere, and both are the same
         neighbours.push_back(std::move(found));
       }
     };
     const fs::path destination = load_destination(column<std::string>(row, "destination"));
     compare(own, disk.fold(destination));
-    if (!moved_.empty()) {
-      compare(own_place, place_of(destination));
+    if (!real_destinations_.empty()) {
+      compare(own_real, real_destination(destination));
     }
   }
   return neighbours;
@@ -288,16 +292,16 @@ awaitable<void> ProjectRepository::follow_links() {
   for (const Row& row : db_.query("SELECT DISTINCT destination FROM project")) {
     destinations.push_back(load_destination(column<std::string>(row, "destination")));
   }
-  const auto places = co_await disks_.resolve(std::move(destinations), RealSeconds(1));
-  for (const auto& [destination, place] : places) {
-    const auto known = moved_.find(destination);
-    if (place == (known == moved_.end() ? destination : known->second)) {
+  const auto resolved = co_await disks_.resolve(std::move(destinations), RealSeconds(1));
+  for (const auto& [destination, real_path] : resolved) {
+    const auto known = real_destinations_.find(destination);
+    if (real_path == (known == real_destinations_.end() ? destination : known->second)) {
       continue;
     }
-    if (place == destination) {
-      moved_.erase(known);
+    if (real_path == destination) {
+      real_destinations_.erase(known);
     } else {
-      moved_.insert_or_assign(destination, place);
+      real_destinations_.insert_or_assign(destination, real_path);
     }
     ++generation_;
   }
@@ -312,7 +316,7 @@ fs::path ProjectRepository::load_destination(std::string_view stored) const {
   return load_path(stored, paths_.portable_root.value_or(paths_.install_dir));
 }
 
-void ProjectRepository::together(const std::function<void()>& changes) {
+void ProjectRepository::transaction(const std::function<void()>& changes) {
   try {
     db_.transaction([&] { changes(); });
   } catch (...) {
@@ -325,13 +329,13 @@ void ProjectRepository::together(const std::function<void()>& changes) {
 }
 
 awaitable<Project> ProjectRepository::create(NewProject project, std::optional<fs::path> destination,
-                                             std::function<void(const Project&)> along) {
+                                             std::function<void(const Project&)> in_transaction) {
   const std::string name = clean_name(project.name);
   std::optional<std::string> id;
   fs::path folder = destination ? clean_destination(*destination) : hooks_.downloads();
   if (!destination && hooks_.subfolders()) {
-    const std::string own = foldername::folder_name_for(name, "");
-    folder /= own.empty() ? id.emplace(next_id(iso_now())) : own;
+    const std::string own_folder = foldername::folder_name_for(name, "");
+    folder /= own_folder.empty() ? id.emplace(next_id(iso_now())) : own_folder;
   }
   const auto [stored, mount] = co_await disks_.run(folder, [folder, root = paths_.portable_root] {
     return std::pair(store_path(folder, root), qv_sdk::platform::mount_of(folder));
@@ -339,15 +343,15 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
   const StoredSettings settings = project.plugin_id
                                       ? settings_.sealed(*project.plugin_id, project.settings, project.section_settings)
                                       : StoredSettings();
-  Project made;
-  together([&] {
-    made = insert(id, project, stored, settings);
-    mounts_.note(made.id, mount);
-    if (along) {
-      along(made);
+  Project created;
+  transaction([&] {
+    created = insert(id, project, stored, settings);
+    mounts_.note(created.id, mount);
+    if (in_transaction) {
+      in_transaction(created);
     }
   });
-  co_return made;
+  co_return created;
 }
 
 Project ProjectRepository::create_again(const NewProject& project, std::string_view destination,
@@ -356,8 +360,10 @@ Project ProjectRepository::create_again(const NewProject& project, std::string_v
 }
 
 std::string ProjectRepository::next_id(std::string_view now) const {
-  constexpr std::size_t COUNTED = 12;  // digits before that of the version
-  const auto number_in = [](const std::string& id) { return std::stoull("0" + id.substr(0, COUNTED), nullptr, 16); };
+  constexpr std::size_t COUNTED_DIGITS = 12;  // digits before that of the version
+  const auto number_in = [](const std::string& id) {
+    return std::stoull("0" + id.substr(0, COUNTED_DIGITS), nullptr, 16);
+  };
   const std::string random = new_id();
   std::uint64_t next = number_in(random) / 2;  // leaves room for many more in this second
   for (const Row& last : db_.query("SELECT id, created_at FROM project ORDER BY rowid DESC LIMIT 1")) {
@@ -365,7 +371,7 @@ std::string ProjectRepository::next_id(std::string_view now) const {
       next = number_in(last.get<std::string>("id")) + 1 + number_in(random) % 1'000'000;
     }
   }
-  return fmt::format("{:012x}", next) + random.substr(COUNTED);
+  return fmt::format("{:012x}", next) + random.substr(COUNTED_DIGITS);
 }
 
 Project ProjectRepository::insert(const std::optional<std::string>& given_id, const NewProject& project,
@@ -409,7 +415,7 @@ awaitable<void> ProjectRepository::check_destination(std::string id, fs::path ty
 
 Project ProjectRepository::rename(std::string_view id, std::string_view name) {
   db_.execute("UPDATE project SET name = ? WHERE id = ?", clean_name(name), id);
-  return changed(id);
+  return publish_update(id);
 }
 
 Project ProjectRepository::set_sources(std::string_view id, const std::vector<std::string>& sources) {
@@ -418,7 +424,7 @@ Project ProjectRepository::set_sources(std::string_view id, const std::vector<st
     db_.execute("DELETE FROM project_source WHERE project_id = ?", id);
     write_sources(id, clean);
   });
-  return changed(id);
+  return publish_update(id);
 }
 
 Project ProjectRepository::set_tags(std::string_view id, const std::vector<std::string>& tags) {
@@ -427,12 +433,12 @@ Project ProjectRepository::set_tags(std::string_view id, const std::vector<std::
     db_.execute("DELETE FROM project_tag WHERE project_id = ?", id);
     write_tags(id, clean);
   });
-  return changed(id);
+  return publish_update(id);
 }
 
 Project ProjectRepository::set_description(std::string_view id, const std::optional<std::string>& description) {
   db_.execute("UPDATE project SET description = ? WHERE id = ?", description, id);
-  return changed(id);
+  return publish_update(id);
 }
 
 bool ProjectRepository::describe_if_unset(std::string_view id, std::string_view description) {
@@ -453,17 +459,17 @@ Project ProjectRepository::set_settings(std::string_view id, const std::optional
     throw ProjectError(fmt::format("project {} has no plugin to configure", text::quote(id)));
   }
   db_.transaction([&] { settings_.replace(id, *plugin_id, settings, sections); });
-  return changed(id);
+  return publish_update(id);
 }
 
 Project ProjectRepository::set_plugin(std::string_view id, const std::optional<std::string>& plugin_id) {
   db_.execute("UPDATE project SET plugin_id = ? WHERE id = ?", plugin_id, id);
-  return changed(id);
+  return publish_update(id);
 }
 
 Project ProjectRepository::mark_seen(std::string_view id) {
   const bool is_news = db_.execute("UPDATE project SET seen = 1 WHERE id = ? AND seen = 0", id) > 0;
-  return is_news ? changed(id) : get(id);
+  return is_news ? publish_update(id) : get(id);
 }
 
 void ProjectRepository::note_destination_created(std::string_view id) {
@@ -480,11 +486,11 @@ void ProjectRepository::note_files(std::string_view id, std::int64_t count, std:
 awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> before) {
   const fs::path folder = paths_.project_dir(id);
   co_await pool_.run([folder, projects = paths_.projects_dir] { mark_as_deleted(folder, projects); });
-  together([&] {
+  transaction([&] {
     if (before) {
       before();
     }
-    mounts_.outlive(id);
+    mounts_.keep_after_deletion(id);
     db_.execute("DELETE FROM project WHERE id = ?", id);
     ++generation_;
     publish_change(id, "deleted");
@@ -497,14 +503,14 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
 awaitable<void> ProjectRepository::finish_deletions() {
   const std::vector<fs::path> marked = co_await pool_.run([projects = paths_.projects_dir] {
     std::vector<fs::path> folders = entries_of(projects);
-    std::erase_if(folders, [](const fs::path& folder) { return !fs::exists(folder / DELETED); });
+    std::erase_if(folders, [](const fs::path& folder) { return !fs::exists(folder / DELETED_MARK); });
     return folders;
   });
   for (const fs::path& folder : marked) {
     const bool is_kept =
         db_.value<bool>("SELECT EXISTS (SELECT 1 FROM project WHERE id = ?)", folder.filename().string());
     co_await pool_.run([folder, is_kept, projects = paths_.projects_dir] {
-      is_kept ? qv_sdk::platform::remove_file(folder / DELETED) : drop_folder(folder, projects);
+      is_kept ? qv_sdk::platform::remove_file(folder / DELETED_MARK) : drop_folder(folder, projects);
     });
   }
 }
@@ -521,7 +527,7 @@ void ProjectRepository::publish_change(std::string_view id, std::string_view wha
   }
 }
 
-Project ProjectRepository::changed(std::string_view id) {
+Project ProjectRepository::publish_update(std::string_view id) {
   Project project = get(id);
   publish_change(id, "updated");
   return project;

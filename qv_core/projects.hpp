@@ -105,7 +105,7 @@ struct NewProject {
 /// Returns the first 16 digits of a random UUID (version 4).
 std::string new_id();
 
-/// Reads and writes projects. Changes are announced after their commit. Belongs to the loop's thread.
+/// Reads and writes projects. Changes are published after their commit. Belongs to the loop's thread.
 class ProjectRepository {
  public:
   struct Hooks {
@@ -145,17 +145,17 @@ class ProjectRepository {
   /// Returns the projects with exactly this source, apart from white space around it.
   std::vector<Project> with_source(std::string_view value) const;
 
-  /// Compares the paths of the destinations, and the places to which they led at the last `follow_links`. A project
+  /// Compares the paths of the destinations, and the real paths to which they led at the last `follow_links`. A project
   /// that is a neighbour by both, in different ways, is returned twice. `disk` is that of the project's destination.
   std::vector<Neighbour> neighbours_of(const Project& project, const Disk& disk) const;
 
-  /// Finds out to which places the links on the ways to all destinations lead now. A folder may have moved to another
-  /// disk, and left a link. To be awaited before work on a project's files begins. If a disk doesn't answer within a
-  /// second, what was known of it before counts.
+  /// Finds out the real paths to which the links in all destinations lead now. A folder may have moved to another disk,
+  /// and left a link. To be awaited before work on a project's files begins. If a disk doesn't respond within a second,
+  /// what was known of it before counts.
   awaitable<void> follow_links();
 
   DestinationDisk disk_of(const Project& project) const {
-    return {project.destination, mounts_.known_for(project.id), project.lacks_portable_root};
+    return {project.destination, mounts_.known_mounts(project.id), project.lacks_portable_root};
   }
 
   /// Returns a number that changes whenever a project is added or removed, whenever a run or a person changes which
@@ -178,13 +178,13 @@ class ProjectRepository {
   // Writing. A refusal is a ProjectError, and changes nothing.
 
   /// Makes several changes in one transaction. If `changes` throws, none of them is made.
-  void together(const std::function<void()>& changes);
+  void transaction(const std::function<void()>& changes);
 
   /// Creates a project, but no folder. `destination` is a full path, as a person has typed it. Without one, it is the
-  /// downloads folder, or one in there that is named after the project, as `Hooks::subfolders` says. `along` is called
-  /// in the same transaction, and may write to the core's database.
+  /// downloads folder, or one in there that is named after the project, as `Hooks::subfolders` says. `in_transaction`
+  /// is called in the same transaction, and may write to the core's database.
   awaitable<Project> create(NewProject project, std::optional<std::filesystem::path> destination,
-                            std::function<void(const Project&)> along = {});
+                            std::function<void(const Project&)> in_transaction = {});
 
   /// Like `create`, but a plain function, for a destination and settings as they were stored before.
   Project create_again(const NewProject& project, std::string_view destination, const StoredSettings& settings);
@@ -235,8 +235,8 @@ class ProjectRepository {
   void write_sources(std::string_view id, const std::vector<std::string>& sources);
   void write_tags(std::string_view id, const std::set<std::string_view>& tags);
 
-  /// Announces the change, and returns the project as it is now.
-  Project changed(std::string_view id);
+  /// Publishes the change, and returns the project as it is now.
+  Project publish_update(std::string_view id);
 
   storage::Database& db_;
   ProjectSettings settings_;
@@ -245,9 +245,10 @@ class ProjectRepository {
   DiskThreads& disks_;
   Hooks hooks_;
   MountRepository mounts_;
-  std::vector<std::pair<std::string, std::string>> unpublished_;  ///< to be announced after the commit
+  std::vector<std::pair<std::string, std::string>> unpublished_;  ///< to be published after the commit
   std::uint64_t generation_ = 0;
-  std::map<std::filesystem::path, std::filesystem::path> moved_;  ///< destinations behind links, and where those lead
+  std::map<std::filesystem::path, std::filesystem::path>
+      real_destinations_;  ///< destinations behind links, and where those lead
 };
 
 }  // namespace qv_core

@@ -26,13 +26,13 @@ Keys secrets_in(const Row& row, std::string_view plugin_id) {
   return {keys.begin(), keys.end()};
 }
 
-/// Returns the values that anybody may see. `covers` is the rule for stored values or that for new ones.
-JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy, Secrecy::Rule covers) {
-  std::vector<text::JsonMember> shown;
-  std::ranges::copy_if(values, std::back_inserter(shown), [&](const text::JsonMember& member) {
-    return !std::invoke(covers, secrecy, member.name, member.value) && !qv_sdk::is_sealed(member.value);
+/// Returns the values that anybody may see. `rule` is that for stored values or that for new ones.
+JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy, Secrecy::Rule rule) {
+  std::vector<text::JsonMember> visible;
+  std::ranges::copy_if(values, std::back_inserter(visible), [&](const text::JsonMember& member) {
+    return !std::invoke(rule, secrecy, member.name, member.value) && !qv_sdk::is_sealed(member.value);
   });
-  return JsonObject(std::move(shown));
+  return JsonObject(std::move(visible));
 }
 
 bool is_rememberable(const SettingField& field) { return field.remember && !field.is_secret(); }
@@ -47,7 +47,7 @@ std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_v
   std::map<std::string, settings::Values> answers;
   for (auto& [id, section] : sections_of(plugin_id)) {
     if (!section.stored.empty()) {
-      answers.emplace(id, settings::opened(std::move(section.stored), section.secrecy, sealer_));
+      answers.emplace(id, settings::unsealed(std::move(section.stored), section.secrecy, sealer_));
     }
   }
   return answers;
@@ -63,9 +63,9 @@ Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_vi
 }
 
 Secrecy RememberedAnswers::secrecy_with(Keys secret, std::string_view plugin_id, std::string_view section_id) const {
-  const auto open = open_.find(std::pair<std::string, std::string>(plugin_id, section_id));
+  const auto open = open_keys_.find(std::pair<std::string, std::string>(plugin_id, section_id));
   return {.secret = std::move(secret),
-          .open = open == open_.end() ? Keys() : open->second,
+          .open = open == open_keys_.end() ? Keys() : open->second,
           .form = asks_nothing_(plugin_id) ? Form::NONE : Form::UNKNOWN};
 }
 
@@ -100,15 +100,15 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
 // the disk then.
 void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
   for (const qv_sdk::SettingSection& section : form) {
-    Secrecy of_today = settings::secrecy_of(section.fields);
-    open_[{std::string(plugin_id), section.id}].merge(of_today.open);
+    Secrecy current = settings::secrecy_of(section.fields);
+    open_keys_[{std::string(plugin_id), section.id}].merge(current.open);
     const Keys before = secrecy_of(plugin_id, section.id).secret;
-    of_today.secret.insert(before.begin(), before.end());
-    if (of_today.secret != before) {
+    current.secret.insert(before.begin(), before.end());
+    if (current.secret != before) {
       db_.execute(
           "INSERT INTO remembered_answer (plugin_id, section_id, secrets) VALUES (?, ?, ?) "
           "ON CONFLICT (plugin_id, section_id) DO UPDATE SET secrets = excluded.secrets",
-          plugin_id, section.id, storage::stored_text(text::array_of(of_today.secret)));
+          plugin_id, section.id, storage::stored_text(text::array_of(current.secret)));
     }
   }
 }
@@ -116,13 +116,13 @@ void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_s
 JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObject& sections) const {
   auto known = sections_of(plugin_id);
   std::vector<text::JsonMember> filled;
-  for (const auto& [id, given] : sections) {
+  for (const auto& [id, sent] : sections) {
     Section& section = known[id];
     JsonObject answers;
     for (const std::string& key : section.secrecy.secret) {  // a form leaves out only these
       answers.set_present({{key, sealer_.open(section.stored.move_out(key)).value_or(Json())}});
     }
-    answers.update(text::or_empty<JsonObject>(given));
+    answers.update(text::or_empty<JsonObject>(sent));
     if (!answers.empty()) {
       filled.push_back({id, std::move(answers)});
     }
@@ -132,7 +132,7 @@ JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObje
 
 void RememberedSettings::remember(std::string_view plugin_id, const std::vector<SettingField>& fields,
                                   const JsonObject& values) {
-  JsonObject kept = stored(plugin_id);
+  JsonObject choices = stored(plugin_id);
   bool is_any_chosen = false;
   for (const SettingField& field : fields) {
     const Json* const chosen = is_rememberable(field) ? values.find(field.id) : nullptr;
@@ -140,13 +140,13 @@ void RememberedSettings::remember(std::string_view plugin_id, const std::vector<
       continue;
     }
     is_any_chosen = true;
-    equal_by_value(*chosen, field.default_value) ? kept.erase(field.id) : kept.set(field.id, *chosen);
+    equal_by_value(*chosen, field.default_value) ? choices.erase(field.id) : choices.set(field.id, *chosen);
   }
   if (is_any_chosen) {
     db_.execute(
         "INSERT INTO remembered_setting (plugin_id, settings) VALUES (?, ?) "
         "ON CONFLICT (plugin_id) DO UPDATE SET settings = excluded.settings",
-        plugin_id, storage::stored_text(kept));
+        plugin_id, storage::stored_text(choices));
   }
 }
 
@@ -181,8 +181,8 @@ std::optional<JsonObject> DomainMemory::for_host(const std::optional<std::string
   }
   for (const Row& row :
        db_.query("SELECT plugin_id, settings, section_settings FROM domain_choice WHERE host = ?", *host)) {
-    return open_order(row.get<std::string>("plugin_id"), read_stored_object(row, "settings", *host),
-                      read_stored_object(row, "section_settings", *host), &Secrecy::covers);
+    return open_choices(row.get<std::string>("plugin_id"), read_stored_object(row, "settings", *host),
+                        read_stored_object(row, "section_settings", *host), &Secrecy::is_secret);
   }
   return std::nullopt;
 }
@@ -190,22 +190,22 @@ std::optional<JsonObject> DomainMemory::for_host(const std::optional<std::string
 void DomainMemory::remember(const std::optional<std::string>& host, std::string_view plugin_id,
                             const JsonObject& settings, const JsonObject& sections) {
   if (host) {
-    const JsonObject order = open_order(plugin_id, settings, sections, &Secrecy::covers_new);
+    const JsonObject choices = open_choices(plugin_id, settings, sections, &Secrecy::must_be_sealed);
     db_.execute(
         "INSERT INTO domain_choice (host, plugin_id, settings, section_settings) VALUES (?, ?, ?, ?) "
         "ON CONFLICT (host) DO UPDATE SET plugin_id = excluded.plugin_id, settings = excluded.settings, "
         "section_settings = excluded.section_settings",
-        *host, plugin_id, storage::stored_text(order["settings"]), storage::stored_text(order["section_settings"]));
+        *host, plugin_id, storage::stored_text(choices["settings"]), storage::stored_text(choices["section_settings"]));
   }
 }
 
-JsonObject DomainMemory::open_order(std::string_view plugin_id, const JsonObject& settings, const JsonObject& sections,
-                                    Secrecy::Rule covers) const {
+JsonObject DomainMemory::open_choices(std::string_view plugin_id, const JsonObject& settings,
+                                      const JsonObject& sections, Secrecy::Rule rule) const {
   const auto section = [&](const std::string& id, const Json& answers) {
-    return without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), covers);
+    return without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), rule);
   };
   return {{"plugin_id", plugin_id},
-          {"settings", without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)), covers)},
+          {"settings", without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)), rule)},
           {"section_settings", object_of(sections, section)}};
 }
 

@@ -58,7 +58,7 @@ class RememberedAnswers {
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;
   std::function<bool(std::string_view)> asks_nothing_;
-  std::map<std::pair<std::string, std::string>, settings::Keys> open_;  ///< by plug-in and section
+  std::map<std::pair<std::string, std::string>, settings::Keys> open_keys_;  ///< by plug-in and section
 };
 
 /// The last choices among a plug-in's own project settings. The manifest says which of them may be remembered. Since it
@@ -98,9 +98,9 @@ class DomainMemory {
                 const qv_sdk::text::JsonObject& settings, const qv_sdk::text::JsonObject& sections);
 
  private:
-  /// Returns the choices without those that `covers` calls secret, in the form of `for_host`.
-  qv_sdk::text::JsonObject open_order(std::string_view plugin_id, const qv_sdk::text::JsonObject& settings,
-                                      const qv_sdk::text::JsonObject& sections, settings::Secrecy::Rule covers) const;
+  /// Returns the choices without those that `rule` calls secret, in the form of `for_host`.
+  qv_sdk::text::JsonObject open_choices(std::string_view plugin_id, const qv_sdk::text::JsonObject& settings,
+                                        const qv_sdk::text::JsonObject& sections, settings::Secrecy::Rule rule) const;
 
   storage::Database& db_;
   const RememberedAnswers& answers_;

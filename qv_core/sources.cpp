@@ -56,8 +56,8 @@ std::size_t login_size(std::string_view rest) {
   std::string_view port = text::after_last(authority, "]");
   text::cut_off(port, ":");
   const std::string_view number = text::trim_end(port, ".,:;')");  // punctuation of the sentence around the address
-  const bool is_sound = text::contains(authority, "@") || number.empty() || text::is_digits(number);
-  return is_sound ? authority.rfind('@') + 1 : text::before_first(rest, "\r\n\"<>").find('@') + 1;
+  const bool is_valid = text::contains(authority, "@") || number.empty() || text::is_digits(number);
+  return is_valid ? authority.rfind('@') + 1 : text::before_first(rest, "\r\n\"<>").find('@') + 1;
 }
 
 text::Json without_logins(const text::Json& value) {
@@ -93,7 +93,7 @@ std::string without_login(std::string address) {
 }
 
 std::string hide_logins(std::string_view line) {
-  std::string shown;
+  std::string result;
   for (std::size_t colon = 0; (colon = line.find(':')) != std::string_view::npos;) {
     std::size_t scheme = colon;
     while (scheme > 0 && text::is_letter(line[scheme - 1])) {
@@ -101,11 +101,11 @@ std::string hide_logins(std::string_view line) {
     }
     const std::size_t host = host_begin(line.substr(scheme));  // 0 where that is no address
     const std::size_t end = host == 0 ? colon + 1 : scheme + host;
-    shown += line.substr(0, end);
+    result += line.substr(0, end);
     line.remove_prefix(end);
     line.remove_prefix(host == 0 ? 0 : login_size(line));
   }
-  return shown.append(line);
+  return result.append(line);
 }
 
 text::JsonObject hide_logins(const text::JsonObject& params) {

@@ -32,12 +32,12 @@ DeletedProject record_in(const Row& row) {
       .files_removed = row.get<bool>("files_removed"),
       .deleted_at = row.get<std::string>("deleted_at"),
       .description = row.get<std::optional<std::string>>("description"),
-      .recipe = {.name = row.get<std::string>("name"),
-                 .sources = texts_in(json_in(row, "sources")),
-                 .plugin_id = row.get<std::optional<std::string>>("plugin_id"),
-                 .schedule = schedule.is<JsonObject>() ? std::optional(schedule.as<JsonObject>()) : std::nullopt,
-                 .tags = texts_in(json_in(row, "tags")),
-                 .seen = true},
+      .project = {.name = row.get<std::string>("name"),
+                  .sources = texts_in(json_in(row, "sources")),
+                  .plugin_id = row.get<std::optional<std::string>>("plugin_id"),
+                  .schedule = schedule.is<JsonObject>() ? std::optional(schedule.as<JsonObject>()) : std::nullopt,
+                  .tags = texts_in(json_in(row, "tags")),
+                  .seen = true},
       .settings = {text::or_empty<JsonObject>(json_in(row, "settings")),
                    text::or_empty<JsonObject>(json_in(row, "section_settings"))},
   };
@@ -70,9 +70,9 @@ void TrashRepository::remember(const Project& project, bool files_removed) {
 }
 
 template <class... Values>
-std::vector<DeletedProject> TrashRepository::read(std::string_view which, const Values&... values) const {
+std::vector<DeletedProject> TrashRepository::read(std::string_view condition, const Values&... values) const {
   std::vector<DeletedProject> records;
-  for (const Row& row : db_.query(fmt::format("SELECT * FROM deleted_project {}", which), values...)) {
+  for (const Row& row : db_.query(fmt::format("SELECT * FROM deleted_project {}", condition), values...)) {
     try {
       records.push_back(record_in(row));
     } catch (const std::runtime_error& error) {  // of the database, or of a column's JSON
@@ -91,8 +91,8 @@ Project TrashRepository::restore(std::string_view id) {
   }
   const DeletedProject& record = found.front();
   Project project;
-  projects_.together([&] {
-    project = projects_.create_again(record.recipe, record.destination, record.settings);
+  projects_.transaction([&] {
+    project = projects_.create_again(record.project, record.destination, record.settings);
     if (record.description) {
       project = projects_.set_description(project.id, record.description);
     }
@@ -111,10 +111,10 @@ void TrashRepository::forget(std::string_view id) {
 void TrashRepository::clear() { db_.execute("DELETE FROM deleted_project"); }
 
 // Goes by the order in which the records were written: after the clock was set back, the newest one has an old date.
-void TrashRepository::evict(std::int64_t kept) {
+void TrashRepository::evict(std::int64_t limit) {
   db_.execute(
       "DELETE FROM deleted_project WHERE id IN (SELECT id FROM deleted_project ORDER BY rowid DESC LIMIT -1 OFFSET ?)",
-      kept);
+      limit);
 }
 
 }  // namespace qv_core

@@ -19,7 +19,7 @@ struct DeletedProject {
   bool files_removed = false;
   std::string deleted_at;
   std::optional<std::string> description;
-  NewProject recipe;  ///< without the settings
+  NewProject project;  ///< without the settings
   StoredSettings settings;
 };
 
@@ -61,8 +61,8 @@ class TrashRepository {
 
  private:
   template <class... Values>
-  std::vector<DeletedProject> read(std::string_view which, const Values&... values) const;
-  void evict(std::int64_t kept);
+  std::vector<DeletedProject> read(std::string_view condition, const Values&... values) const;
+  void evict(std::int64_t limit);
 
   storage::Database& db_;
   ProjectRepository& projects_;

@@ -23,7 +23,7 @@ constexpr std::string_view INDEX = "index.html";
 /// is told nothing makes up a lifetime for them, and would keep a page whose scripts an update has removed.
 constexpr std::string_view ASSETS_DIR = "assets";
 constexpr const char* KEEP_FOR_A_YEAR = "public, max-age=31536000, immutable";
-constexpr const char* ASK_EVERY_TIME = "no-cache";
+constexpr const char* REVALIDATE = "no-cache";
 
 /// For a person who opens the address that the core has printed.
 constexpr const char* NO_INTERFACE =
@@ -93,7 +93,7 @@ awaitable<http::Response> SpaFiles::handle(const http::Request& request, loop::T
   response.headers.add(NO_REFERRER_ELSEWHERE);
   if (response.status == 200) {
     const bool is_asset = text::before_first(path, "/") == ASSETS_DIR;
-    response.headers.add("Cache-Control", is_asset ? KEEP_FOR_A_YEAR : ASK_EVERY_TIME);
+    response.headers.add("Cache-Control", is_asset ? KEEP_FOR_A_YEAR : REVALIDATE);
   }
   co_return response;
 }
@@ -111,12 +111,12 @@ awaitable<http::Response> App::answer(const http::Request& request) {
     co_return *std::move(refusal);
   }
   const Call call{request, context_, *services_};
-  if (auto routed = router_.dispatch(call)) {
+  if (auto response = router_.dispatch(call)) {
     if (only_reads(request)) {
-      co_return co_await *std::move(routed);
+      co_return co_await *std::move(response);
     }
     // The response leaves only when the change is on the disk, so that no power cut undoes what a client was told.
-    co_return co_await loop::finally(*std::move(routed), [this] { return services_->until_durable(); });
+    co_return co_await loop::finally(*std::move(response), [this] { return services_->until_durable(); });
   }
   if (spa_) {
     co_return co_await spa_->handle(request, services_->pool);

@@ -29,7 +29,7 @@ class SpaFiles {
   std::filesystem::path folder_;
 };
 
-/// Answers every request that reaches the port. The guards come first, then the API's routes, then the interface's
+/// Handles every request that reaches the port. The guards come first, then the API's routes, then the interface's
 /// files, so that a file can never hide a route.
 class App {
  public:

@@ -21,16 +21,16 @@ namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 using qv_sdk::platform::Mounts;
 
-fs::path existing(std::string_view path) {
+fs::path canonical_path(std::string_view path) {
   std::error_code error;
-  fs::path resolved = fs::canonical(place_of(path), error);
+  fs::path resolved = fs::canonical(typed_path(path), error);
   if (error) {
     throw BrowseError(fmt::format("cannot open {}", path));
   }
   return resolved;
 }
 
-/// Takes a link to another disk for a folder: nobody knows when that disk would answer.
+/// Takes a link to another disk for a folder: nobody knows when that disk would respond.
 bool is_folder(const fs::directory_entry& child, const Mounts& mounts) {
   std::error_code unknown;
   return (child.is_symlink(unknown) && mounts.way_off(child)) || child.is_directory(unknown);
@@ -59,7 +59,7 @@ std::vector<Entry> folders_in(const fs::path& folder) {
 
 }  // namespace
 
-fs::path place_of(std::string_view path) {
+fs::path typed_path(std::string_view path) {
   if (text::has_nul(path)) {
     throw BrowseError("cannot open " + text::quote(path));
   }
@@ -69,7 +69,7 @@ fs::path place_of(std::string_view path) {
 std::vector<Entry> roots() { return {{"/", "/"}}; }
 
 Listing listing(std::string_view path) {
-  const fs::path folder = existing(path);
+  const fs::path folder = canonical_path(path);
   if (std::error_code unknown; !fs::is_directory(folder, unknown)) {
     throw BrowseError(fmt::format("not a directory: {}", path));
   }
@@ -81,7 +81,7 @@ std::string create(std::string_view path, std::string_view name) {
   if (text::is_blank(name) || name.find_first_of("/\\") != std::string_view::npos || text::has_nul(name)) {
     throw BrowseError("not a folder name: " + text::quote(name));
   }
-  const fs::path folder = existing(path) / text::to_path(text::trim(name));
+  const fs::path folder = canonical_path(path) / text::to_path(text::trim(name));
   try {
     create_folder(folder);
   } catch (const fs::filesystem_error& error) {

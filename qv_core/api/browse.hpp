@@ -29,7 +29,7 @@ struct Listing {
 };
 
 /// Returns the path that a person has typed, with "~" expanded. Doesn't ask the disk.
-std::filesystem::path place_of(std::string_view path);
+std::filesystem::path typed_path(std::string_view path);
 
 /// Returns the folders from which browsing starts.
 std::vector<Entry> roots();

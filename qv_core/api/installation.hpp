@@ -21,12 +21,12 @@ class InstallationInUse : public std::runtime_error {
 
 /// How long `claim_installation` keeps trying while another core has the installation.
 struct ClaimTimeouts {
-  qv_sdk::RealSeconds with_one_that_ends{60.0};    ///< its workers may take a while to leave
-  qv_sdk::RealSeconds with_one_that_listens{2.0};  ///< it may have been told to stop at this moment
+  qv_sdk::RealSeconds for_ending_core{60.0};    ///< its workers may take a while to leave
+  qv_sdk::RealSeconds for_listening_core{2.0};  ///< it may have been told to stop at this moment
 };
 
 /// Locks the installation until this process exits. Blocks while another core has it, and throws InstallationInUse when
 /// that takes too long. If the file system can't lock, this logs a warning and returns.
-void claim_installation(const std::filesystem::path& install_dir, const ClaimTimeouts& patience = {});
+void claim_installation(const std::filesystem::path& install_dir, const ClaimTimeouts& timeouts = {});
 
 }  // namespace qv_core::api

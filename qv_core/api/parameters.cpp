@@ -26,12 +26,12 @@ template <class... Values>
 }  // namespace
 
 template <>
-std::string converted(std::string_view value, std::string_view /*kind*/, std::string_view /*name*/) {
+std::string convert(std::string_view value, std::string_view /*kind*/, std::string_view /*name*/) {
   return std::string(value);
 }
 
 template <>
-std::int64_t converted(std::string_view value, std::string_view kind, std::string_view name) {
+std::int64_t convert(std::string_view value, std::string_view kind, std::string_view name) {
   const auto number = text::whole_number(value);
   if (!number) {
     refuse("the {} parameter {} must be a whole number, got {}", kind, name, text::quote(value));
@@ -40,7 +40,7 @@ std::int64_t converted(std::string_view value, std::string_view kind, std::strin
 }
 
 template <>
-bool converted(std::string_view value, std::string_view kind, std::string_view name) {
+bool convert(std::string_view value, std::string_view kind, std::string_view name) {
   const auto is_value = [&](std::string_view word) { return http::same_word(word, value); };
   const bool is_yes = std::ranges::any_of(YES, is_value);
   if (!is_yes && std::ranges::none_of(NO, is_value)) {
@@ -49,8 +49,8 @@ bool converted(std::string_view value, std::string_view kind, std::string_view n
   return is_yes;
 }
 
-std::string_view segment_named(const RequestParameters& given, std::string_view name) {
-  for (const auto& [its_name, segment] : given.segments) {
+std::string_view segment_named(const RequestParameters& raw, std::string_view name) {
+  for (const auto& [its_name, segment] : raw.segments) {
     if (its_name == name) {
       return segment;
     }
@@ -69,19 +69,19 @@ text::Json read_body(std::string_view text) {
   }
 }
 
-JsonObject Body::bind(RequestParameters& given) {
-  auto body = OptionalBody::bind(given);
+JsonObject Body::bind(RequestParameters& raw) {
+  auto body = OptionalBody::bind(raw);
   if (!body) {
     refuse("the body is required, as a JSON object");
   }
   return *std::move(body);
 }
 
-std::optional<JsonObject> OptionalBody::bind(RequestParameters& given) {
-  if (auto* const object = given.body.get_if<JsonObject>()) {
+std::optional<JsonObject> OptionalBody::bind(RequestParameters& raw) {
+  if (auto* const object = raw.body.get_if<JsonObject>()) {
     return std::move(*object);
   }
-  if (!given.body.is_null()) {
+  if (!raw.body.is_null()) {
     refuse("the body must be a JSON object");
   }
   return std::nullopt;

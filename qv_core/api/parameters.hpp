@@ -26,15 +26,15 @@ qv_sdk::text::Json read_body(std::string_view text);
 
 /// Parses the text of a parameter. `kind` and `name` are for the message of the HttpError that it throws.
 template <class T>
-T converted(std::string_view value, std::string_view kind, std::string_view name) = delete;
+T convert(std::string_view value, std::string_view kind, std::string_view name) = delete;
 template <>
-std::string converted(std::string_view value, std::string_view kind, std::string_view name);
+std::string convert(std::string_view value, std::string_view kind, std::string_view name);
 template <>
-std::int64_t converted(std::string_view value, std::string_view kind, std::string_view name);
+std::int64_t convert(std::string_view value, std::string_view kind, std::string_view name);
 template <>
-bool converted(std::string_view value, std::string_view kind, std::string_view name);
+bool convert(std::string_view value, std::string_view kind, std::string_view name);
 
-std::string_view segment_named(const RequestParameters& given, std::string_view name);
+std::string_view segment_named(const RequestParameters& raw, std::string_view name);
 [[noreturn]] void refuse_missing(std::string_view name);
 
 /// The path segment that is written as "{name}" in the route's path.
@@ -42,7 +42,7 @@ template <class T = std::string>
 struct Path {
   std::string_view name;
 
-  T bind(const RequestParameters& given) const { return converted<T>(segment_named(given, name), "path", name); }
+  T bind(const RequestParameters& raw) const { return convert<T>(segment_named(raw, name), "path", name); }
 };
 
 /// A query parameter. It is required unless it has a fallback.
@@ -51,9 +51,9 @@ struct Query {
   std::string_view name;
   std::optional<T> fallback{};
 
-  T bind(const RequestParameters& given) const {
-    if (const auto value = given.target.parameter(name)) {
-      return converted<T>(*value, "query", name);
+  T bind(const RequestParameters& raw) const {
+    if (const auto value = raw.target.parameter(name)) {
+      return convert<T>(*value, "query", name);
     }
     if (!fallback) {
       refuse_missing(name);
@@ -66,19 +66,19 @@ template <class T = std::string>
 struct OptionalQuery {
   std::string_view name;
 
-  std::optional<T> bind(const RequestParameters& given) const {
-    const auto value = given.target.parameter(name);
-    return value ? std::optional(converted<T>(*value, "query", name)) : std::nullopt;
+  std::optional<T> bind(const RequestParameters& raw) const {
+    const auto value = raw.target.parameter(name);
+    return value ? std::optional(convert<T>(*value, "query", name)) : std::nullopt;
   }
 };
 
 /// The whole body, which must be a JSON object. A handler whose route doesn't declare it may read the body itself.
 struct Body {
-  static qv_sdk::text::JsonObject bind(RequestParameters& given);
+  static qv_sdk::text::JsonObject bind(RequestParameters& raw);
 };
 
 struct OptionalBody {
-  static std::optional<qv_sdk::text::JsonObject> bind(RequestParameters& given);
+  static std::optional<qv_sdk::text::JsonObject> bind(RequestParameters& raw);
 };
 
 /// Returns a member of a body as text. Null gives an empty text, like a missing member, rather than "None".

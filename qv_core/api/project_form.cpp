@@ -23,7 +23,7 @@ JsonObject shown_sections(const Project& project) {
 }
 
 /// Returns false if the folder can't be listed within a moment. Its disk isn't plugged in then, or sleeps.
-awaitable<bool> holds_something(DiskThreads& disks, fs::path folder) {
+awaitable<bool> has_entries(DiskThreads& disks, fs::path folder) {
   constexpr RealSeconds MOMENT(1);
   const auto look = [folder] {
     std::error_code unknown;
@@ -47,7 +47,7 @@ ProjectForm::ProjectForm(const CoreServices& services, std::string locale)
 
 JsonObject ProjectForm::brief(const Project& project, const run::RunStatus* run) const {
   const qv_sdk::Manifest* const manifest = manifest_of(project.plugin_id);
-  const auto place = queued_positions_.find(project.id);
+  const auto position = queued_positions_.find(project.id);
   const bool names_plugin = project.plugin_id && !project.plugin_id->empty();
   const auto state_dir = [&] {
     return qv_sdk::commands::state_dir_of(paths_.project_dir(project.id), *project.plugin_id).string();
@@ -61,7 +61,7 @@ JsonObject ProjectForm::brief(const Project& project, const run::RunStatus* run)
       {"plugin_name", manifest == nullptr ? Json() : manifest->display_name(locale_)},
       {"plugin_state_dir", names_plugin ? Json(state_dir()) : Json()},
       {"runnable", manifest != nullptr},
-      {"queued_position", place == queued_positions_.end() ? Json() : Json(place->second)},
+      {"queued_position", position == queued_positions_.end() ? Json() : Json(position->second)},
       {"created_at", project.created_at},
       {"seen", project.seen},
       {"sources", array_of(project.sources)},
@@ -108,19 +108,19 @@ const qv_sdk::Manifest* ProjectForm::manifest_of(const std::optional<std::string
   return found == installed_.end() ? nullptr : found->manifest.get();
 }
 
-awaitable<JsonObject> with_warnings(CoreServices& core, ProjectForm form, Project project, JsonObject written) {
+awaitable<JsonObject> with_warnings(CoreServices& core, ProjectForm form, Project project, JsonObject project_json) {
   std::vector<std::string_view> codes;
-  if (!is_true(written["runnable"])) {
+  if (!is_true(project_json["runnable"])) {
     codes.emplace_back("no_plugin");
   }
   if (co_await core.pool.run([form, project] { return form.expects_empty_folder(project); }) &&
-      co_await holds_something(core.disks, project.destination)) {
+      co_await has_entries(core.disks, project.destination)) {
     codes.emplace_back("destination_not_empty");
   }
   if (!codes.empty()) {
-    written.set("warnings", array_of(codes));
+    project_json.set("warnings", array_of(codes));
   }
-  co_return written;
+  co_return project_json;
 }
 
 }  // namespace qv_core::api

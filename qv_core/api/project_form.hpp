@@ -50,6 +50,6 @@ class ProjectForm {
 
 /// Returns what `ProjectForm::with_schema` has written, with warnings for a person who is about to start the project.
 awaitable<qv_sdk::text::JsonObject> with_warnings(CoreServices& core, ProjectForm form, Project project,
-                                                  qv_sdk::text::JsonObject written);
+                                                  qv_sdk::text::JsonObject project_json);
 
 }  // namespace qv_core::api

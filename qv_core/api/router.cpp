@@ -15,12 +15,12 @@ namespace {
 
 /// JSON of up to about this many bytes is read and written on the loop: that takes too little time to be worth a switch
 /// of threads.
-constexpr std::size_t SHORT = 64UL * 1024;
+constexpr std::size_t MAX_JSON_ON_LOOP = 64UL * 1024;
 
 /// Reads the body, and parses a long one in the pool: it may hold the keys of a hundred thousand files.
 awaitable<text::Json> body_of(const Call& call) {
   std::string body = co_await call.request.read_body(BODY_LIMIT);
-  if (body.size() < SHORT) {
+  if (body.size() < MAX_JSON_ON_LOOP) {
     co_return read_body(body);
   }
   co_return co_await call.services.pool.run([body = std::move(body)] { return read_body(body); });
@@ -48,8 +48,8 @@ bool fits(const text::Json& value, std::size_t& room) {
   return spend(1);
 }
 
-awaitable<http::Response> written(const Call& call, text::Json value, unsigned status) {
-  if (std::size_t room = SHORT; fits(value, room)) {
+awaitable<http::Response> write_response(const Call& call, text::Json value, unsigned status) {
+  if (std::size_t room = MAX_JSON_ON_LOOP; fits(value, room)) {
     co_return http::json_response(value, status);
   }
   co_return co_await call.services.pool.run(
@@ -63,39 +63,39 @@ std::optional<RequestParameters> Route::match(const http::Request& request, std:
   if (request.method != method_ && !is_head) {
     return std::nullopt;
   }
-  RequestParameters given{request.target, {}, {}};
+  RequestParameters raw{request.target, {}, {}};
   for (std::string_view pattern = path_; text::consume_prefix(path, text::cut_off(pattern, "{"));) {
     if (pattern.empty()) {
-      return path.empty() ? std::optional(std::move(given)) : std::nullopt;
+      return path.empty() ? std::optional(std::move(raw)) : std::nullopt;
     }
     const std::string_view segment = text::before_first(path, "/");
     if (segment.empty()) {
       break;
     }
     path.remove_prefix(segment.size());
-    given.segments.emplace_back(text::cut_off(pattern, "}"), segment);
+    raw.segments.emplace_back(text::cut_off(pattern, "}"), segment);
   }
   return std::nullopt;
 }
 
-awaitable<http::Response> Route::handle(const Call& call, RequestParameters given) const {
+awaitable<http::Response> Route::handle(const Call& call, RequestParameters raw) const {
   try {
     if (takes_body_) {
-      given.body = co_await body_of(call);
+      raw.body = co_await body_of(call);
     }
-    std::optional<HandlerResult> answer;
+    std::optional<HandlerResult> result;
     if (cancels_on_disconnect_) {
-      answer = co_await loop::with_limit(run_(call, given), call.request.until_abandoned());
+      result = co_await loop::with_limit(run_(call, raw), call.request.until_abandoned());
     } else {
-      answer = co_await run_(call, given);
+      result = co_await run_(call, raw);
     }
-    if (!answer) {
+    if (!result) {
       throw http::HttpError(503, "given up: the client has left, or the core is stopping");
     }
-    if (auto* const response = std::get_if<http::Response>(&*answer)) {
+    if (auto* const response = std::get_if<http::Response>(&*result)) {
       co_return std::move(*response);
     }
-    co_return co_await written(call, std::get<text::Json>(*std::move(answer)), status_);
+    co_return co_await write_response(call, std::get<text::Json>(*std::move(result)), status_);
   } catch (...) {
     throw_as_http(std::current_exception());
   }
@@ -104,8 +104,8 @@ awaitable<http::Response> Route::handle(const Call& call, RequestParameters give
 std::optional<awaitable<http::Response>> Router::dispatch(const Call& call) const {
   if (std::string_view path = call.request.target.path(); text::consume_prefix(path, API_PREFIX)) {
     for (const Route& route : routes_) {
-      if (auto given = route.match(call.request, path)) {
-        return route.handle(call, *std::move(given));
+      if (auto raw = route.match(call.request, path)) {
+        return route.handle(call, *std::move(raw));
       }
     }
   }

@@ -48,8 +48,8 @@ class Route {
       : method_(method),
         path_(path),
         takes_body_(((std::same_as<Parameters, Body> || std::same_as<Parameters, OptionalBody>) || ...)),
-        run_([=](const Call& call, [[maybe_unused]] RequestParameters& given) -> awaitable<HandlerResult> {
-          std::tuple arguments{std::cref(call), parameters.bind(given)...};
+        run_([=](const Call& call, [[maybe_unused]] RequestParameters& raw) -> awaitable<HandlerResult> {
+          std::tuple arguments{std::cref(call), parameters.bind(raw)...};
           auto result = std::apply(handler, std::move(arguments));
           if constexpr (requires { result.await_resume(); }) {
             co_return co_await std::move(result);
@@ -64,7 +64,7 @@ class Route {
     return std::move(*this);
   }
 
-  /// Cancels the handler as soon as nobody waits for its answer any more. Only for handlers that leave nothing half
+  /// Cancels the handler as soon as nobody waits for its response any more. Only for handlers that leave nothing half
   /// done wherever they are cancelled.
   Route cancel_on_disconnect() && {
     cancels_on_disconnect_ = true;
@@ -75,7 +75,7 @@ class Route {
   /// follows the API's prefix.
   std::optional<RequestParameters> match(const http::Request& request, std::string_view path) const;
 
-  awaitable<http::Response> handle(const Call& call, RequestParameters given) const;
+  awaitable<http::Response> handle(const Call& call, RequestParameters raw) const;
 
  private:
   using HandlerResult = std::variant<http::Response, qv_sdk::text::Json>;
@@ -92,7 +92,7 @@ class Router {
  public:
   Router(std::initializer_list<Route> routes) : routes_(routes) {}
 
-  /// Returns the answer of the first route with the request's method and path, or `std::nullopt` if there is none.
+  /// Returns the response of the first route with the request's method and path, or `std::nullopt` if there is none.
   std::optional<awaitable<http::Response>> dispatch(const Call& call) const;
 
  private:

@@ -81,7 +81,7 @@ Router build_router() {
       Route("GET", "/projects/{project}/catalog", project_catalog, project).cancel_on_disconnect(),
       Route("POST", "/projects/{project}/catalog/signal", signal_catalog, project),
 
-      Route("POST", "/mcp", answer_mcp),
+      Route("POST", "/mcp", handle_mcp),
       Route("GET", "/mcp", refuse_mcp),
       Route("DELETE", "/mcp", refuse_mcp),
       Route("GET", "/agent/connect", agent_connection),

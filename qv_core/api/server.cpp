@@ -36,7 +36,7 @@ App build_default_app(const ServeOptions& options) {
 
 /// Leaves most file descriptors to databases and workers. A connection may need a second one, for the file that it
 /// sends.
-std::size_t most_connections() { return std::min(platform::descriptor_limit() / 4, http::Limits().connections); }
+std::size_t max_connections() { return std::min(platform::descriptor_limit() / 4, http::Limits().connections); }
 
 }  // namespace
 
@@ -68,8 +68,8 @@ void serve(const ServeOptions& options) {
   const std::jthread parent_watch =
       parent ? end_when_pipe_closes(*std::move(parent), [&] { server.stop_serving(); }) : std::jthread();
   asio::signal_set signals(server.executor(), SIGINT, SIGTERM);
-  signals.async_wait([&](const boost::system::error_code& withdrawn, int signal) {
-    if (!withdrawn) {
+  signals.async_wait([&](const boost::system::error_code& error, int signal) {
+    if (!error) {
       LOG.info("told to stop by {} — shutting down", signal == SIGINT ? "SIGINT" : "SIGTERM");
       server.stop_serving();
     }
@@ -84,15 +84,15 @@ void serve(const ServeOptions& options) {
 AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
     : app_(std::move(app)),
       http_(loop_.executor(), {address, app_.context().port}, std::bind_front(&App::answer, &app_),
-            {.connections = most_connections()}) {
+            {.connections = max_connections()}) {
   if (address != asio::ip::address_v6::loopback()) {
-    listen_for_browsers();
+    listen_on_ipv6();
   }
 }
 
 /// Listens at ::1 too. That is where a browser looks for a name below "localhost" first, and it would hand the token in
 /// its address to any other program that listens there. On a machine without IPv6, no program can.
-void AnnouncingServer::listen_for_browsers() {
+void AnnouncingServer::listen_on_ipv6() {
   try {
     http_.listen_at(asio::ip::address_v6::loopback());
   } catch (const std::system_error& refusal) {
@@ -104,23 +104,23 @@ void AnnouncingServer::listen_for_browsers() {
   }
 }
 
-void AnnouncingServer::run() { loop_.run(live()); }
+void AnnouncingServer::run() { loop_.run(run_app()); }
 
 void AnnouncingServer::stop_serving() {
   asio::post(loop_.executor(), [this] {
-    is_asked_to_stop_ = true;
-    asking_.notify();
+    is_stop_requested_ = true;
+    stop_request_.notify();
   });
 }
 
-awaitable<void> AnnouncingServer::live() {
+awaitable<void> AnnouncingServer::run_app() {
   app_.start(loop_, http_.port());
   const auto stop_app = [this] { return app_.stop(); };
-  co_await loop::finally(serve_until_asked(), [&] { return loop::finally(http_.stop(), stop_app); });
+  co_await loop::finally(serve_until_stopped(), [&] { return loop::finally(http_.stop(), stop_app); });
   LOG.info("the core has stopped");
 }
 
-awaitable<void> AnnouncingServer::serve_until_asked() {
+awaitable<void> AnnouncingServer::serve_until_stopped() {
   const std::filesystem::path& install_dir = app_.context().paths.install_dir;
   http_.accept();
   try {
@@ -131,7 +131,7 @@ awaitable<void> AnnouncingServer::serve_until_asked() {
   }
   LOG.info("listening on http://{}; the access token is in {}",
            http::authority(http_.endpoint().address().to_string(), http_.port()), token_path(install_dir).string());
-  co_await asking_.wait([this] { return is_asked_to_stop_; });
+  co_await stop_request_.wait([this] { return is_stop_requested_; });
   mcp::listen::withdraw(install_dir);
   app_.services().stop_tools();
 }

@@ -60,15 +60,15 @@ class AnnouncingServer {
   App& app() { return app_; }
 
  private:
-  void listen_for_browsers();
-  awaitable<void> live();
-  awaitable<void> serve_until_asked();
+  void listen_on_ipv6();
+  awaitable<void> run_app();
+  awaitable<void> serve_until_stopped();
 
   loop::EventLoop loop_;
   App app_;
   http::Server http_;
-  bool is_asked_to_stop_ = false;
-  loop::Condition asking_;
+  bool is_stop_requested_ = false;
+  loop::Condition stop_request_;
 };
 
 }  // namespace qv_core::api

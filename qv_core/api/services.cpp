@@ -29,12 +29,12 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
-constexpr ClockSeconds TIDY_EVERY{60.0};
+constexpr ClockSeconds MAINTENANCE_INTERVAL{60.0};
 
 /// Returns false: no HTTP client that presents a browser's handshake is linked into the program.
 bool second_client_present() {
-  static std::once_flag said;
-  std::call_once(said, [] { LOG.info("the second HTTP client does not import; walled hosts stay unreachable"); });
+  static std::once_flag logged;
+  std::call_once(logged, [] { LOG.info("the second HTTP client does not import; walled hosts stay unreachable"); });
   return false;
 }
 
@@ -100,27 +100,28 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                       .check_plugins = [this] { return reload_plugins(); }}),
       common_methods(settings),
       http(loop.executor()),
-      drawing(loop.executor(), qv_sdk::system_clock()),
+      drawing_pool(loop.executor(), qv_sdk::system_clock()),
       thumb_outcomes(pool, qv_sdk::system_clock(), events, background),
       thumbs({.executor = loop.executor(),
               .pool = pool,
               .disks = disks,
               .clock = qv_sdk::system_clock(),
-              .drawing = drawing,
+              .drawing = drawing_pool,
               .video_tools = std::bind_front(&CoreServices::video_tools, this),
               .report = std::bind_front(&run::ThumbOutcomes::record, &thumb_outcomes)}),
-      covers(drawing, http, pool),
-      remembered(core_db, sealer, std::bind_front(&CoreServices::asks_nothing, this)),
+      covers(drawing_pool, http, pool),
+      remembered_answers(core_db, sealer, std::bind_front(&CoreServices::asks_nothing, this)),
       remembered_settings(core_db),
-      domain_memory(core_db, remembered, std::bind_front(&CoreServices::settings_fields, this)),
-      projects(core_db, {core_db, sealer, remembered, std::bind_front(&CoreServices::settings_fields, this)}, paths,
-               pool, disks,
+      domain_memory(core_db, remembered_answers, std::bind_front(&CoreServices::settings_fields, this)),
+      projects(core_db, {core_db, sealer, remembered_answers, std::bind_front(&CoreServices::settings_fields, this)},
+               paths, pool, disks,
                {.downloads = [this] { return downloads().in_force; },
                 .subfolders = [this] { return project_subfolders(); },
                 .on_changed = std::bind_front(&CoreServices::publish_change, this),
                 .until_durable = std::bind_front(&CoreServices::until_durable, this),
                 .before_drop = std::bind_front(&thumbs::ThumbQueue::release, &thumbs)}),
-      form_secrets(core_db, sealer, remembered, std::bind_front(&CoreServices::settings_fields, this), projects),
+      form_secrets(core_db, sealer, remembered_answers, std::bind_front(&CoreServices::settings_fields, this),
+                   projects),
       trash(core_db, projects, [this] { return trash_limit(); }),
       bookmarks(core_db, events),
       lifetime(core_db),
@@ -138,7 +139,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
              .clock = qv_sdk::system_clock(),
              .plugins = plugins,
              .engines = engines,
-             .rpc_for = std::bind_front(&CoreServices::answers_for_tools_of, this),
+             .rpc_for = std::bind_front(&CoreServices::rpc_handler_for_tools, this),
              .ask = std::bind_front(&questions::Questions::ask_candidates, &questions),
              .words = render,
              .window = window_for_plugins,
@@ -173,14 +174,14 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                .clock = qv_sdk::system_clock()}),
       submitter(http, catalog::submit_url()),
       project_recipes({paths, projects, runs, agent.caller, catalog, submitter}),
-      tidying("the spare room and memory", qv_sdk::system_clock(),
-              [this]() -> awaitable<ClockSeconds> {
-                co_await pool.run([room = reserved_space] {
-                  room.reserve();
-                  qv_sdk::platform::give_back_freed_memory();
-                });
-                co_return TIDY_EVERY;
-              }),
+      maintenance("the spare room and memory", qv_sdk::system_clock(),
+                  [this]() -> awaitable<ClockSeconds> {
+                    co_await pool.run([space = reserved_space] {
+                      space.reserve();
+                      qv_sdk::platform::give_back_freed_memory();
+                    });
+                    co_return MAINTENANCE_INTERVAL;
+                  }),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await settings_saver.apply_settings(std::move(owner), std::move(values));
@@ -211,7 +212,7 @@ void CoreServices::start(const loop::Executor& executor) {
   background.start(form_secrets.apply_all());
   background.start(deletions.finish_interrupted());
   background.start(run::count_uncounted_projects(projects, pool, paths));
-  tidying.start(executor);
+  maintenance.start(executor);
 }
 
 awaitable<void> CoreServices::close() {
@@ -222,9 +223,9 @@ awaitable<void> CoreServices::close() {
       {"the catalogue", [this] { return catalog.stop(); }},
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
-      {"the drawing of pictures", [this] { return drawing.close(); }},
-      {"the keeping of spare room and memory", [this] { return tidying.stop(); }},
-      {"the spare room", [this] { return pool.run([room = reserved_space] { room.release(); }); }},
+      {"the drawing of pictures", [this] { return drawing_pool.close(); }},
+      {"the keeping of spare room and memory", [this] { return maintenance.stop(); }},
+      {"the spare room", [this] { return pool.run([space = reserved_space] { space.release(); }); }},
       {"the runs", [this] { return runs.shutdown(); }},
       {"the work on people's disks", [this] { return disks.close(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
@@ -240,8 +241,8 @@ awaitable<void> CoreServices::until_durable() {
 DownloadsRoot CoreServices::downloads() const { return downloads_root(paths, core_setting(settings::DOWNLOADS_DIR)); }
 
 bool CoreServices::project_subfolders() const {
-  const Json wanted = core_setting(settings::PROJECT_SUBFOLDERS);
-  return wanted.is_null() || is_true(wanted);
+  const Json setting = core_setting(settings::PROJECT_SUBFOLDERS);
+  return setting.is_null() || is_true(setting);
 }
 
 std::optional<std::int64_t> CoreServices::trash_limit() const {
@@ -285,7 +286,7 @@ engines::Manifests CoreServices::manifests() const {
   return manifests;
 }
 
-ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {
+ipc::RpcHandler CoreServices::rpc_handler_for_tools(const std::string& plugin_id) {
   namespace messages = qv_sdk::messages;
   return common_methods.answers_for(messages::tools_address(plugin_id), messages::plugin_address(plugin_id));
 }
@@ -301,10 +302,10 @@ awaitable<void> CoreServices::learn_form_for(Project project) {
   if (!plugin || !asked_for_form_.insert(plugin->id()).second) {
     co_return;
   }
-  const auto whole = [](const auto& /*id*/, const settings::Values& answers) { return answers.whole(); };
-  const auto asked = co_await questions.ask_about(*plugin, project.sources.front(),
-                                                  text::object_of(project.section_settings, whole), false);
-  form_secrets.learn(plugin->id(), asked.sections);
+  const auto combined = [](const auto& /*id*/, const settings::Values& answers) { return answers.whole(); };
+  const auto plugin_form = co_await questions.ask_about(*plugin, project.sources.front(),
+                                                        text::object_of(project.section_settings, combined), false);
+  form_secrets.learn(plugin->id(), plugin_form.sections);
 }
 
 awaitable<std::optional<thumbs::VideoTools>> CoreServices::video_tools() const {

@@ -113,12 +113,12 @@ class CoreServices {
   messaging::CommonMethods common_methods;  ///< what any worker may ask of the core
 
   qv_sdk::http::Client http;
-  thumbs::DrawingPool drawing;
+  thumbs::DrawingPool drawing_pool;
   run::ThumbOutcomes thumb_outcomes;
   thumbs::ThumbQueue thumbs;
   thumbs::Covers covers;
 
-  RememberedAnswers remembered;
+  RememberedAnswers remembered_answers;
   RememberedSettings remembered_settings;
   DomainMemory domain_memory;
   ProjectRepository projects;
@@ -137,8 +137,8 @@ class CoreServices {
   catalog::CatalogUpdater catalog;
   catalog::Submitter submitter;
   catalog::ProjectRecipes project_recipes;
-  loop::PeriodicTask tidying;  ///< refills the spare room after a full disk, and gives freed memory back
-  loop::TaskGroup background;  ///< owns the tasks that nobody waits for
+  loop::PeriodicTask maintenance;  ///< refills the reserved space after a full disk, and returns freed memory
+  loop::TaskGroup background;      ///< owns the tasks that nobody waits for
 
  private:
   bool asks_nothing(std::string_view plugin_id) const;
@@ -147,7 +147,7 @@ class CoreServices {
   engines::Manifests manifests() const;
   bool updates_by_itself() const { return is_true(core_setting(settings::ENGINE_UPDATE)); }
   awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
-  ipc::RpcHandler answers_for_tools_of(const std::string& plugin_id);
+  ipc::RpcHandler rpc_handler_for_tools(const std::string& plugin_id);
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 
   std::set<std::string> asked_for_form_;  ///< ids of plug-ins

@@ -25,7 +25,7 @@ constexpr std::string_view NO_ORIGIN = "sandbox; default-src 'none'";
 /// A browser plays a video in a page that it makes itself, and that page has to load the video from its own origin.
 constexpr std::string_view PLAYER_ALONE = "sandbox allow-same-origin; default-src 'none'; media-src 'self'";
 
-constexpr std::size_t MAX_READ_OF_TEXT = 64UL * 1024;
+constexpr std::size_t MAX_TEXT_SAMPLE = 64UL * 1024;
 
 /// Returns the name for the quoted form. A quotation mark would end it, and a backslash would escape what follows, the
 /// last quotation mark included.
@@ -50,15 +50,15 @@ bool is_inline(std::string_view media_type) {
          (std::ranges::any_of(INLINE_TYPES, is_it) || std::ranges::any_of(INLINE_PREFIXES, begins_it));
 }
 
-http::Headers locks(std::string_view policy) {
+http::Headers protective_headers(std::string_view policy) {
   return {{"X-Content-Type-Options", "nosniff"}, {"Content-Security-Policy", std::string(policy)}};
 }
 
 /// Returns whether the text begins as UTF-8. The last character that was read may be cut in two.
 bool begins_as_utf8(const http::ServedFile& text_file) {
-  const std::string beginning = text_file.read_beginning(MAX_READ_OF_TEXT);
-  const std::size_t sound = std::min(text::find_invalid(beginning), beginning.size());
-  return beginning.size() - sound < (beginning.size() == MAX_READ_OF_TEXT ? 4 : 1);
+  const std::string beginning = text_file.read_beginning(MAX_TEXT_SAMPLE);
+  const std::size_t valid_size = std::min(text::find_invalid(beginning), beginning.size());
+  return beginning.size() - valid_size < (beginning.size() == MAX_TEXT_SAMPLE ? 4 : 1);
 }
 
 }  // namespace
@@ -67,9 +67,9 @@ std::optional<std::filesystem::path> inside_destination(const std::filesystem::p
                                                         std::string_view stored) {
   const std::filesystem::path path = text::to_path(stored);
   if (path.is_absolute() && !text::has_nul(stored)) {
-    std::filesystem::path place = qv_sdk::platform::real_path(path);
-    const bool is_ours = qv_sdk::is_within(qv_sdk::platform::real_path(destination), place);
-    return is_ours ? std::optional(std::move(place)) : std::nullopt;
+    std::filesystem::path resolved = qv_sdk::platform::real_path(path);
+    const bool is_ours = qv_sdk::is_within(qv_sdk::platform::real_path(destination), resolved);
+    return is_ours ? std::optional(std::move(resolved)) : std::nullopt;
   }
   try {
     return qv_sdk::resolve_for_write(destination, stored);
@@ -83,7 +83,7 @@ std::string content_disposition(std::string_view name, bool is_inline) {
                      text::percent_encode(name));
 }
 
-const http::Headers STRANGERS_HEADERS = locks(NO_ORIGIN);
+const http::Headers UNTRUSTED_HEADERS = protective_headers(NO_ORIGIN);
 
 std::string content_type_of(const std::filesystem::path& path, const http::ServedFile& file) {
   const std::string_view type = http::media_type_of(path);
@@ -94,9 +94,9 @@ http::Headers serving_headers(const std::filesystem::path& path, const http::Req
   const std::string_view type = http::media_type_of(path);
   const bool is_played = type.starts_with("video/") || type.starts_with("audio/");
   const bool is_page = request.headers.find("sec-fetch-mode") == "navigate";
-  http::Headers headers = locks(is_played && is_page ? PLAYER_ALONE : NO_ORIGIN);
+  http::Headers headers = protective_headers(is_played && is_page ? PLAYER_ALONE : NO_ORIGIN);
   headers.add("Content-Disposition", content_disposition(path.filename().string(), is_inline(type)));
-  headers.add("Accept-Ranges", "bytes");  // a player decides by the first answer whether it may seek
+  headers.add("Accept-Ranges", "bytes");  // a player decides by the first response whether it may seek
   headers.add("Expires", "0");            // otherwise a browser may show a file that was replaced
   return headers;
 }

@@ -27,14 +27,14 @@ std::optional<std::filesystem::path> inside_destination(const std::filesystem::p
 std::string content_disposition(std::string_view name, bool is_inline);
 
 /// For any content of a stranger: the browser mustn't guess its type, and gives it no origin to run in.
-extern const http::Headers STRANGERS_HEADERS;
+extern const http::Headers UNTRUSTED_HEADERS;
 
 /// Returns the Content-Type for the file's name. A text that begins as UTF-8 is declared as such, since a browser would
 /// otherwise assume the person's old regional encoding. Blocks while it reads the beginning.
 std::string content_type_of(const std::filesystem::path& path, const http::ServedFile& file);
 
-/// Returns the headers for a downloaded file, which keep it from running as a page. There are three locks, of which
-/// each holds where another may fail: the browser mustn't guess the type, it saves what may hold a script rather than
+/// Returns the headers for a downloaded file, which keep it from running as a page. There are three measures, each of
+/// which works where another may fail: the browser mustn't guess the type, it saves what may hold a script rather than
 /// show it, and what it does show has no origin. Only videos and sounds have an origin while they fill a browser's tab,
 /// since it couldn't play them otherwise, and they can't run scripts either.
 ///

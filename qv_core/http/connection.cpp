@@ -42,7 +42,7 @@ const std::string& date_now() {
 
 bool has_body(unsigned status) { return status != 204 && status != 304; }
 
-/// How the client learns where an answer ends, and whether it may ask again.
+/// How the client learns where a response ends, and whether it may send another request.
 struct Framing {
   std::optional<std::uint64_t> length;
   bool chunked = false;
@@ -68,21 +68,21 @@ std::string head_of(const Response& response, const Framing& framing) {
 
 class Connection {
  public:
-  Connection(tcp::socket socket, ServerState& service)
-      : socket_(std::move(socket)), service_(service), buffer_(service.limits.header_bytes) {
+  Connection(tcp::socket socket, ServerState& state)
+      : socket_(std::move(socket)), state_(state), buffer_(state.limits.header_bytes) {
     boost::system::error_code gone;  // ignored, since the first read fails then too
     socket_.set_option(tcp::no_delay(true), gone);
   }
 
-  awaitable<void> converse();
+  awaitable<void> serve();
 
-  /// Returns when the conversation must be cut off. One timer for the connection costs less than one for each wait.
+  /// Returns when the connection must be cut off. One timer for the connection costs less than one for each wait.
   awaitable<void> watch();
 
  private:
-  awaitable<Response> answer();
-  Request request();
-  awaitable<std::string> read_body(std::uint64_t most);
+  awaitable<Response> handle_request();
+  Request make_request();
+  awaitable<std::string> read_body(std::uint64_t max_bytes);
   awaitable<void> drop_unwanted_body();
   awaitable<bool> send(const Response& response);
   awaitable<bool> send_stream(const Stream& stream, bool chunked);
@@ -92,72 +92,72 @@ class Connection {
   awaitable<void> until_server_stops();
 
   void wait_for_client();
-  void wait_for_ourselves();
-  void leave_work();
+  void stop_waiting_for_client();
+  void end_work();
   bool is_http_1_1() const { return parser_->get().version() >= 11; }
-  bool waits_to_be_asked() const { return same_word(parser_->get()[beast::http::field::expect], "100-continue"); }
+  bool expects_continue() const { return same_word(parser_->get()[beast::http::field::expect], "100-continue"); }
 
   tcp::socket socket_;
-  ServerState& service_;
+  ServerState& state_;
   beast::flat_buffer buffer_;
   std::optional<beast::http::request_parser<beast::http::string_body>> parser_;
   loop::Deadline deadline_ = loop::NEVER;
   IdleConnection idle_{{}, socket_};
-  bool at_work_ = false;        ///< on a request that the server's stop should wait for
-  bool body_is_asked_ = false;  ///< somebody has begun to read the request's body
-  bool is_broken_ = false;      ///< a write is under way, or never ended
+  bool at_work_ = false;            ///< on a request that the server's stop should wait for
+  bool is_body_requested_ = false;  ///< somebody has begun to read the request's body
+  bool is_broken_ = false;          ///< a write is under way, or never ended
 };
 
 awaitable<void> Connection::watch() {
-  const auto is_unwanted = [this] { return service_.stopping && !at_work_; };
+  const auto must_stop = [this] { return state_.stopping && !at_work_; };
   // No deadline that is set during a wait can come before that wait's end.
-  while (loop::now() < deadline_ && !is_unwanted()) {
-    co_await service_.changed.wait(is_unwanted, std::min(deadline_, loop::after(service_.limits.timeout)));
+  while (loop::now() < deadline_ && !must_stop()) {
+    co_await state_.changed.wait(must_stop, std::min(deadline_, loop::after(state_.limits.timeout)));
   }
 }
 
 void Connection::wait_for_client() {
-  deadline_ = loop::after(service_.limits.timeout);
+  deadline_ = loop::after(state_.limits.timeout);
   idle_.unlink();
-  service_.idle.push_back(idle_);
+  state_.idle.push_back(idle_);
 }
 
-void Connection::wait_for_ourselves() {
+void Connection::stop_waiting_for_client() {
   deadline_ = loop::NEVER;
   idle_.unlink();
 }
 
-void Connection::leave_work() {
+void Connection::end_work() {
   at_work_ = false;
-  if (service_.stopping) {
-    service_.changed.notify();
+  if (state_.stopping) {
+    state_.changed.notify();
   }
 }
 
-awaitable<void> Connection::converse() {
+awaitable<void> Connection::serve() {
   try {
-    for (bool goes_on = true; goes_on;) {
+    for (bool keeps_alive = true; keeps_alive;) {
       parser_.emplace();
-      parser_->header_limit(service_.limits.header_bytes);
+      parser_->header_limit(state_.limits.header_bytes);
       parser_->body_limit(std::numeric_limits<std::uint64_t>::max());  // `read_body` sets the real one
-      body_is_asked_ = false;
+      is_body_requested_ = false;
       wait_for_client();
       const auto [error, count] = co_await beast::http::async_read_header(socket_, buffer_, *parser_, WITH_ERROR);
       if (error == beast::http::error::header_limit || error == beast::http::error::buffer_overflow) {
-        goes_on = co_await send(HttpError(431, "the request's headers are too large").response());
+        keeps_alive = co_await send(HttpError(431, "the request's headers are too large").response());
       } else if (error == beast::http::error::end_of_stream ||
                  (error && error.category() == boost::system::system_category())) {
         co_return;
       } else if (error) {
-        goes_on = co_await send(HttpError(400, "not an HTTP request").response());
+        keeps_alive = co_await send(HttpError(400, "not an HTTP request").response());
       } else {
         at_work_ = true;
-        wait_for_ourselves();
-        const Response response = co_await answer();
+        stop_waiting_for_client();
+        const Response response = co_await handle_request();
         if (!parser_->is_done()) {
           co_await drop_unwanted_body();
         }
-        goes_on = co_await send(response);
+        keeps_alive = co_await send(response);
       }
     }
   } catch (...) {
@@ -165,7 +165,7 @@ awaitable<void> Connection::converse() {
       throw;
     }
   }
-  // Closing while bytes of the client's are unread would reset the connection, and might take the answer with it.
+  // Closing while bytes of the client's are unread would reset the connection, and the client might lose the response.
   if (!is_broken_ && !parser_->is_done()) {
     boost::system::error_code gone;
     socket_.shutdown(tcp::socket::shutdown_send, gone);
@@ -174,7 +174,7 @@ awaitable<void> Connection::converse() {
   }
 }
 
-awaitable<Response> Connection::answer() {
+awaitable<Response> Connection::handle_request() {
   const std::string_view method = parser_->get().method_string();
   const std::string_view target = parser_->get().target();
   // For the log, and so without the query, which may hold the access token.
@@ -182,7 +182,7 @@ awaitable<Response> Connection::answer() {
   Response response;
   std::exception_ptr failure;
   try {
-    response = co_await service_.handler(request());
+    response = co_await state_.handler(make_request());
   } catch (const HttpError& refusal) {
     response = refusal.response();
   } catch (...) {
@@ -190,7 +190,7 @@ awaitable<Response> Connection::answer() {
   }
   if (failure) {
     if (is_broken_ || loop::is_cancelled(co_await asio::this_coro::cancellation_state)) {
-      std::rethrow_exception(failure);  // there is nobody left to answer
+      std::rethrow_exception(failure);  // nobody is left who waits for a response
     }
     LOG.because(failure).error("{} failed", what);
     response = HttpError(500, "Internal Server Error").response();
@@ -199,7 +199,7 @@ awaitable<Response> Connection::answer() {
   co_return response;
 }
 
-Request Connection::request() {
+Request Connection::make_request() {
   const auto& message = parser_->get();
   Request request{message.method_string(), Target(message.target())};
   for (const auto& field : message) {
@@ -214,25 +214,27 @@ Request Connection::request() {
   return request;
 }
 
-awaitable<std::string> Connection::read_body(std::uint64_t most) {
-  const auto too_large = [most] { return HttpError(413, fmt::format("the body is longer than {} bytes", most)); };
-  body_is_asked_ = true;
+awaitable<std::string> Connection::read_body(std::uint64_t max_bytes) {
+  const auto too_large = [max_bytes] {
+    return HttpError(413, fmt::format("the body is longer than {} bytes", max_bytes));
+  };
+  is_body_requested_ = true;
   if (parser_->is_done()) {
     co_return std::move(parser_->get().body());
   }
-  if (parser_->content_length().value_or(0) > most) {
+  if (parser_->content_length().value_or(0) > max_bytes) {
     throw too_large();
   }
-  if (waits_to_be_asked()) {
+  if (expects_continue()) {
     co_await write("HTTP/1.1 100 Continue\r\n\r\n");
   }
-  parser_->body_limit(most);
+  parser_->body_limit(max_bytes);
   buffer_.reserve(buffer_.max_size());  // Beast reads as much at a time as there is room for
   wait_for_client();
-  leave_work();  // nothing has begun that a stop would cut in half
+  end_work();  // nothing has begun that a stop would cut in half
   const auto [error, count] = co_await beast::http::async_read(socket_, buffer_, *parser_, WITH_ERROR);
   at_work_ = true;
-  wait_for_ourselves();
+  stop_waiting_for_client();
   if (error) {
     throw error == beast::http::error::body_limit ? too_large() : HttpError(400, "the body did not arrive whole");
   }
@@ -240,7 +242,8 @@ awaitable<std::string> Connection::read_body(std::uint64_t most) {
 }
 
 awaitable<void> Connection::drop_unwanted_body() {
-  if (!body_is_asked_ && !waits_to_be_asked() && parser_->content_length().value_or(MAX_DROPPED + 1) <= MAX_DROPPED) {
+  if (!is_body_requested_ && !expects_continue() &&
+      parser_->content_length().value_or(MAX_DROPPED + 1) <= MAX_DROPPED) {
     wait_for_client();
     co_await beast::http::async_read(socket_, buffer_, *parser_, WITH_ERROR);  // `send` sees whether it came
   }
@@ -252,12 +255,12 @@ awaitable<bool> Connection::send(const Response& response) {
   const Framing framing{
       .length = length,
       .chunked = !length && is_http_1_1(),
-      .keep_alive = length && parser_->is_done() && parser_->keep_alive() && is_http_1_1() && !service_.stopping,
+      .keep_alive = length && parser_->is_done() && parser_->keep_alive() && is_http_1_1() && !state_.stopping,
   };
   const bool with_body = has_body(response.status) && parser_->get().method() != beast::http::verb::head;
   co_await write(head_of(response, framing), with_body ? std::string_view(response.body) : "");
   const bool is_whole = !with_body || !response.stream || co_await send_stream(*response.stream, framing.chunked);
-  leave_work();
+  end_work();
   co_return (is_whole && framing.keep_alive);
 }
 
@@ -273,7 +276,7 @@ awaitable<bool> Connection::send_stream(const Stream& stream, bool chunked) {
     sent += piece.size();
   };
   if (stream.length) {
-    leave_work();  // the stream may be a film that somebody has paused
+    end_work();  // the stream may be a film that somebody has paused
     co_await stream.write(send);
     co_return sent == *stream.length;
   }
@@ -290,7 +293,7 @@ awaitable<void> Connection::write(std::string_view first, std::string_view secon
   is_broken_ = true;
   wait_for_client();
   co_await asio::async_write(socket_, pieces, USE_AWAITABLE);
-  wait_for_ourselves();
+  stop_waiting_for_client();
   is_broken_ = false;
 }
 
@@ -312,7 +315,7 @@ awaitable<void> Connection::until_client_leaves() {
 }
 
 awaitable<void> Connection::until_server_stops() {
-  co_await service_.changed.wait([this] { return service_.stopping; });
+  co_await state_.changed.wait([this] { return state_.stopping; });
 }
 
 }  // namespace
@@ -328,9 +331,9 @@ bool ServerState::drop_longest_idle() {
   return true;
 }
 
-awaitable<void> serve_connection(tcp::socket socket, ServerState& service) {
-  Connection connection(std::move(socket), service);
-  co_await loop::race(connection.converse(), connection.watch());
+awaitable<void> serve_connection(tcp::socket socket, ServerState& state) {
+  Connection connection(std::move(socket), state);
+  co_await loop::race(connection.serve(), connection.watch());
 }
 
 }  // namespace qv_core::http

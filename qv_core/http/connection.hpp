@@ -14,16 +14,16 @@
 
 namespace qv_core::http {
 
-/// Returns the answer to a request. An HttpError that it throws becomes the answer; any other exception is logged and
-/// answered with 500. A handler runs to its end even if the client has gone, so that work on a person's files isn't
-/// left half done. Where nothing is lost, it may race with `Request::until_unwanted`.
+/// Returns the response to a request. An HttpError that it throws becomes the response; any other exception is logged,
+/// and the response is a 500. A handler runs to its end even if the client has gone, so that work on a person's files
+/// isn't left half done. Where nothing is lost, it may race with `Request::until_abandoned`.
 using Handler = std::function<awaitable<Response>(const Request&)>;
 
 struct Limits {
   /// Most bytes of a request's first line and headers. A browser sends the cookies of every server on this machine.
   std::uint32_t header_bytes = 64 * 1024;
 
-  /// How long a client may take to begin and finish a request's head, to send a body, or to read a piece of an answer.
+  /// How long a client may take to begin and finish a request's head, to send a body, or to read a piece of a response.
   RealSeconds timeout = std::chrono::seconds(60);
 
   /// How long the requests that are being handled may hold up the server's stop.
@@ -52,7 +52,7 @@ struct ServerState {
   bool drop_longest_idle();
 };
 
-/// Answers one client's requests in their order, until the client leaves or exceeds `timeout`, or the server stops.
-awaitable<void> serve_connection(boost::asio::ip::tcp::socket socket, ServerState& service);
+/// Handles one client's requests in their order, until the client leaves or exceeds `timeout`, or the server stops.
+awaitable<void> serve_connection(boost::asio::ip::tcp::socket socket, ServerState& state);
 
 }  // namespace qv_core::http

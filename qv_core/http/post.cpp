@@ -17,7 +17,7 @@ namespace asio = boost::asio;
 namespace beast = boost::beast;
 using platform::LocalConnection;
 
-constexpr std::size_t ROOM = 256UL * 1024;
+constexpr std::size_t BUFFER_SIZE = 256UL * 1024;
 
 std::string head_of(std::uint16_t port, std::string_view target, const Headers& headers, std::size_t length) {
   std::string head = fmt::format("POST {} HTTP/1.1\r\nHost: {}\r\nContent-Length: {}\r\nConnection: close\r\n", target,
@@ -28,9 +28,9 @@ std::string head_of(std::uint16_t port, std::string_view target, const Headers& 
   return head + "\r\n";
 }
 
-LocalConnection connect(std::uint16_t port, qv_sdk::RealSeconds patience) {
+LocalConnection connect(std::uint16_t port, qv_sdk::RealSeconds timeout) {
   try {
-    return {port, patience};
+    return {port, timeout};
   } catch (const std::system_error& error) {
     throw NotConnected(error.what());
   }
@@ -46,12 +46,12 @@ PostResponse receive(LocalConnection& connection) {
   beast::http::response_parser<beast::http::string_body> parser;
   parser.body_limit(std::numeric_limits<std::uint64_t>::max());
   parser.eager(true);
-  std::vector<char> room(ROOM);
+  std::vector<char> buffer(BUFFER_SIZE);
   std::string unread;  // a piece of the head, which is read whole
   while (!parser.is_done()) {
     beast::error_code error;
-    const std::string_view came = connection.receive(room);
-    if (came.empty()) {
+    const std::string_view received = connection.receive(buffer);
+    if (received.empty()) {
       if (!parser.got_some()) {
         throw ConnectionLost("closed without an answer");
       }
@@ -59,7 +59,7 @@ PostResponse receive(LocalConnection& connection) {
       check(error);
       break;
     }
-    unread += came;
+    unread += received;
     unread.erase(0, parser.put(asio::buffer(unread), error));
     check(error);
   }
@@ -69,8 +69,8 @@ PostResponse receive(LocalConnection& connection) {
 }  // namespace
 
 PostResponse post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
-                  qv_sdk::RealSeconds patience) {
-  LocalConnection connection = connect(port, patience);
+                  qv_sdk::RealSeconds timeout) {
+  LocalConnection connection = connect(port, timeout);
   try {
     if (connection.send(head_of(port, target, headers, body.size()))) {
       connection.send(body);

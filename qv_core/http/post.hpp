@@ -27,10 +27,10 @@ struct PostResponse {
   std::string body;
 };
 
-/// Sends one request to a server of this machine, and blocks until its whole answer has come. For a process that has no
-/// event loop. `patience` is for each wait, so a long answer may take longer. Throws the two errors above, and
-/// std::runtime_error for an answer that isn't HTTP, or ends too soon.
+/// Sends one request to a server of this machine, and blocks until the whole response has come. For a process that has
+/// no event loop. `timeout` is for each wait, so a long response may take longer. Throws the two errors above, and
+/// std::runtime_error for a response that isn't HTTP, or ends too soon.
 PostResponse post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
-                  qv_sdk::RealSeconds patience);
+                  qv_sdk::RealSeconds timeout);
 
 }  // namespace qv_core::http

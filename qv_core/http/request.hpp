@@ -42,12 +42,12 @@ struct Request {
   Headers headers{};
 
   /// Reads the body, which stays with the client until then, so a request that is refused costs no memory. Call it
-  /// once. Throws HttpError 413 for a body that is longer than `most`; when its length is declared, before it is read.
-  /// Throws HttpError 400 for a body that doesn't arrive whole.
-  std::function<awaitable<std::string>(std::uint64_t most)> read_body{};
+  /// once. Throws HttpError 413 for a body that is longer than `max_bytes`; when its length is declared, before it is
+  /// read. Throws HttpError 400 for a body that doesn't arrive whole.
+  std::function<awaitable<std::string>(std::uint64_t max_bytes)> read_body{};
 
-  /// Returns when nobody waits for the answer any more, since the client has gone or the server stops. Call it once the
-  /// body is read. A client that has sent its next request already is taken to be there.
+  /// Returns when nobody waits for the response any more, since the client has gone or the server stops. Call it once
+  /// the body is read. A client that has sent its next request already is taken to be there.
   std::function<awaitable<void>()> until_abandoned{};
 
   std::optional<std::string_view> cookie(std::string_view name) const;

@@ -8,8 +8,8 @@ Response json_response(const text::Json& value, unsigned status) {
   return written_json_response(write_any_json(value, text::COMPACT), status);
 }
 
-Response written_json_response(std::string written, unsigned status) {
-  return {status, {{"Content-Type", "application/json"}}, std::move(written)};
+Response written_json_response(std::string json, unsigned status) {
+  return {status, {{"Content-Type", "application/json"}}, std::move(json)};
 }
 
 Response HttpError::response() const { return json_response(text::JsonObject{{"detail", detail_}}, status_); }

@@ -24,7 +24,7 @@ struct Stream {
   std::optional<std::uint64_t> length{};
 };
 
-/// An answer. The server itself adds the headers for the date, the length and the connection.
+/// The server adds the headers for the date, the length and the connection.
 struct Response {
   unsigned status = 200;
   Headers headers{};
@@ -35,10 +35,10 @@ struct Response {
 Response json_response(const qv_sdk::text::Json& value, unsigned status = 200);
 
 /// Like `json_response`, for JSON that is written already.
-Response written_json_response(std::string written, unsigned status = 200);
+Response written_json_response(std::string json, unsigned status = 200);
 
-/// A refusal, which is answered with its status and {"detail": ...}. The detail is a sentence where a developer reads
-/// it, and an object with `code` and `message` where the interface finds its own words.
+/// An exception that is sent as a response with its status and {"detail": ...}. The detail is a sentence where a
+/// developer reads it, and an object with `code` and `message` where the interface finds its own words.
 class HttpError : public std::runtime_error {
  public:
   HttpError(unsigned status, qv_sdk::text::Json detail)

@@ -88,7 +88,7 @@ std::chrono::sys_seconds ServedFile::modified() const {
 
 bool ServedFile::is_unchanged(const Request& request) const {
   if (request.headers.find("if-none-match")) {
-    return offers_tag(request, etag());
+    return matches_etag(request, etag());
   }
   const auto date = text::read_http_date(request.headers.find("if-modified-since").value_or(""));
   const auto since = date ? date->in_utc() : std::nullopt;
@@ -102,12 +102,12 @@ Response ServedFile::response(const Request& request, std::string_view media_typ
 
   Range range{0, status_.size};
   const std::string_view version = request.headers.find("if-range").value_or(tag);
-  if (const auto asked = read_range(request.headers.find("range").value_or(""), status_.size);
-      asked && (version == tag || version == date)) {
-    if (asked->begin == asked->end) {
+  if (const auto requested = read_range(request.headers.find("range").value_or(""), status_.size);
+      requested && (version == tag || version == date)) {
+    if (requested->begin == requested->end) {
       return {416, {{"Content-Range", fmt::format("bytes */{}", status_.size)}}};
     }
-    range = *asked;
+    range = *requested;
     response.status = 206;
     response.headers.add("Content-Range", fmt::format("bytes {}-{}/{}", range.begin, range.end - 1, status_.size));
   }
@@ -115,7 +115,7 @@ Response ServedFile::response(const Request& request, std::string_view media_typ
   return response;
 }
 
-bool offers_tag(const Request& request, std::string_view etag) {
+bool matches_etag(const Request& request, std::string_view etag) {
   return std::ranges::any_of(text::split(request.headers.find("if-none-match").value_or(""), ","),
                              [&](std::string_view offered) {
                                offered = text::trim(offered);

@@ -24,8 +24,8 @@ class ServedFile {
 
   std::string etag() const;
 
-  /// Returns the first bytes, at most `most`. Blocks.
-  std::string read_beginning(std::size_t most) const { return file_->read(0, most); }
+  /// Returns the first bytes, at most `max_bytes`. Blocks.
+  std::string read_beginning(std::size_t max_bytes) const { return file_->read(0, max_bytes); }
 
   /// Returns whether the request's validators say that the client has this very file.
   bool is_unchanged(const Request& request) const;
@@ -44,6 +44,6 @@ class ServedFile {
 };
 
 /// Returns whether the request's If-None-Match names the entity tag.
-bool offers_tag(const Request& request, std::string_view etag);
+bool matches_etag(const Request& request, std::string_view etag);
 
 }  // namespace qv_core::http

@@ -21,19 +21,20 @@ constexpr std::chrono::milliseconds PAUSE(100);
 
 /// Connections of the port's last owner linger for a minute, and only a socket that offers to share the port can bind
 /// it then. Two such sockets may both be bound, as those of two cores that start together are; only one can listen.
-tcp::acceptor listening_at(const asio::any_io_executor& executor, const tcp::endpoint& place) {
+tcp::acceptor listen_on(const asio::any_io_executor& executor, const tcp::endpoint& endpoint) {
   tcp::acceptor acceptor(executor);
   boost::system::error_code error;
-  acceptor.open(place.protocol(), error);
+  acceptor.open(endpoint.protocol(), error);
   if (!error) {
     acceptor.set_option(tcp::acceptor::reuse_address(true));
-    acceptor.bind(place, error);
+    acceptor.bind(endpoint, error);
   }
   if (!error) {
     acceptor.listen(tcp::acceptor::max_listen_connections, error);
   }
   if (error) {
-    const std::string what = fmt::format("cannot bind to port {} of {}", place.port(), place.address().to_string());
+    const std::string what =
+        fmt::format("cannot bind to port {} of {}", endpoint.port(), endpoint.address().to_string());
     if (error == asio::error::address_in_use) {
       throw PortInUse(error, what);
     }
@@ -44,13 +45,13 @@ tcp::acceptor listening_at(const asio::any_io_executor& executor, const tcp::end
 
 }  // namespace
 
-Server::Server(const loop::Executor& executor, const tcp::endpoint& place, Handler handler, Limits limits)
-    : service_{std::move(handler), limits}, tasks_(executor, "http-server") {
-  endpoint_ = acceptors_.emplace_back(listening_at(executor, place)).local_endpoint();
+Server::Server(const loop::Executor& executor, const tcp::endpoint& endpoint, Handler handler, Limits limits)
+    : state_{std::move(handler), limits}, tasks_(executor, "http-server") {
+  endpoint_ = acceptors_.emplace_back(listen_on(executor, endpoint)).local_endpoint();
 }
 
 void Server::listen_at(const asio::ip::address& address) {
-  acceptors_.push_back(listening_at(acceptors_.front().get_executor(), {address, port()}));
+  acceptors_.push_back(listen_on(acceptors_.front().get_executor(), {address, port()}));
 }
 
 void Server::accept() {
@@ -64,21 +65,21 @@ awaitable<void> Server::stop() {
     acceptor.close();
   }
   tasks_.close();
-  service_.stopping = true;
-  service_.changed.notify();
-  co_await tasks_.wait(loop::after(service_.limits.grace));
+  state_.stopping = true;
+  state_.changed.notify();
+  co_await tasks_.wait(loop::after(state_.limits.grace));
   co_await loop::stop_background(tasks_);
 }
 
 awaitable<void> Server::accept_all(tcp::acceptor& acceptor) {
   bool was_failing = false;
-  while (!service_.stopping) {
+  while (!state_.stopping) {
     auto [error, socket] = co_await acceptor.async_accept(asio::as_tuple(USE_AWAITABLE));
     if (!error) {
       was_failing = false;
-      co_await make_room();
-      tasks_.start(serve_connection(std::move(socket), service_));
-    } else if (!service_.stopping) {  // out of descriptors, most likely, until some connection ends
+      co_await limit_connections();
+      tasks_.start(serve_connection(std::move(socket), state_));
+    } else if (!state_.stopping) {  // out of descriptors, most likely, until some connection ends
       if (!std::exchange(was_failing, true)) {
         LOG.warning("a connection could not be accepted: {}", error.message());
       }
@@ -87,17 +88,17 @@ awaitable<void> Server::accept_all(tcp::acceptor& acceptor) {
   }
 }
 
-/// Waits until there is room for the connection that was just accepted, and drops the one that has been idle longest if
+/// Waits until the limit allows the connection that was just accepted, and drops the one that has been idle longest if
 /// necessary. While all are at work, further clients wait in the system's queue.
-awaitable<void> Server::make_room() {
+awaitable<void> Server::limit_connections() {
   const auto connections = [this] { return tasks_.size() - acceptors_.size(); };
-  const std::size_t most = service_.limits.connections;
-  if (connections() < most / 2) {
+  const std::size_t limit = state_.limits.connections;
+  if (connections() < limit / 2) {
     was_crowded_ = false;
-  } else if (connections() >= most && !std::exchange(was_crowded_, true)) {
-    LOG.warning("{} connections are open; those that have been idle longest are dropped for new ones", most);
+  } else if (connections() >= limit && !std::exchange(was_crowded_, true)) {
+    LOG.warning("{} connections are open; those that have been idle longest are dropped for new ones", limit);
   }
-  while (connections() >= most && !service_.stopping && !service_.drop_longest_idle()) {
+  while (connections() >= limit && !state_.stopping && !state_.drop_longest_idle()) {
     co_await loop::sleep(PAUSE);
   }
 }

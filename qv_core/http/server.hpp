@@ -24,7 +24,7 @@ class Server {
   /// Binds the port, or any free one for 0. Clients may connect from now on, and wait for `accept`. Throws PortInUse if
   /// another process has the port, since a second core must notice the first before it touches anything, and
   /// std::system_error if the port can't be bound for another reason.
-  Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
+  Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& endpoint, Handler handler,
          Limits limits = {});
 
   /// Binds the same port of a further address, which must happen before `accept`. Throws std::system_error if it can't.
@@ -42,11 +42,11 @@ class Server {
 
  private:
   awaitable<void> accept_all(boost::asio::ip::tcp::acceptor& acceptor);
-  awaitable<void> make_room();
+  awaitable<void> limit_connections();
 
   std::vector<boost::asio::ip::tcp::acceptor> acceptors_;
   boost::asio::ip::tcp::endpoint endpoint_;
-  ServerState service_;
+  ServerState state_;
   loop::TaskGroup tasks_;  ///< one for each acceptor, and one for each connection
   bool was_crowded_ = false;
 };

@@ -11,9 +11,10 @@ namespace qv_core::ipc {
 namespace {
 
 /// Returns the bytes that have come, `std::nullopt` if there are none yet, or an empty string at the end of the stream.
-std::optional<std::string> read_present(loop::AsyncDescriptor& pipe, std::size_t most) {
-  std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
-  const auto bytes = qv_sdk::platform::read_some(pipe.descriptor(), std::span(room).first(std::min(room.size(), most)));
+std::optional<std::string> read_available(loop::AsyncDescriptor& pipe, std::size_t max_bytes) {
+  std::array<char, qv_sdk::platform::PIPE_CAPACITY> buffer;  // NOLINT(cppcoreguidelines-pro-type-member-init)
+  const auto bytes =
+      qv_sdk::platform::read_some(pipe.descriptor(), std::span(buffer).first(std::min(buffer.size(), max_bytes)));
   return bytes ? std::optional<std::string>(*bytes) : std::nullopt;
 }
 
@@ -21,42 +22,42 @@ std::optional<std::string> read_present(loop::AsyncDescriptor& pipe, std::size_t
 
 awaitable<void> write_bytes(loop::AsyncDescriptor& pipe, std::string_view bytes) {
   while (!bytes.empty()) {
-    const std::size_t taken =
+    const std::size_t written =
         qv_sdk::platform::write_some(pipe.descriptor(), bytes.substr(0, qv_sdk::platform::PIPE_CAPACITY));
-    bytes.remove_prefix(taken);
-    co_await (taken == 0 ? pipe.until_writable() : loop::yield());
+    bytes.remove_prefix(written);
+    co_await (written == 0 ? pipe.until_writable() : loop::yield());
   }
 }
 
 awaitable<std::string> read_bytes(loop::AsyncDescriptor& pipe, std::size_t count) {
   std::string bytes;
   while (bytes.size() < count) {
-    const auto some = read_present(pipe, count - bytes.size());
-    if (!some) {
+    const auto piece = read_available(pipe, count - bytes.size());
+    if (!piece) {
       co_await pipe.until_readable();
-    } else if (some->empty()) {
+    } else if (piece->empty()) {
       break;
     } else {
-      bytes += *some;
+      bytes += *piece;
       co_await loop::yield();
     }
   }
   co_return bytes;
 }
 
-awaitable<void> read_last(loop::AsyncDescriptor& pipe, std::string& last, std::size_t most) {
+awaitable<void> read_last(loop::AsyncDescriptor& pipe, std::string& last, std::size_t max_bytes) {
   while (true) {
-    const auto some = read_present(pipe, qv_sdk::platform::PIPE_CAPACITY);
-    if (!some) {
+    const auto piece = read_available(pipe, qv_sdk::platform::PIPE_CAPACITY);
+    if (!piece) {
       co_await pipe.until_readable();
       continue;
     }
-    if (some->empty()) {
+    if (piece->empty()) {
       break;
     }
-    last += *some;
-    if (last.size() > 2 * most) {
-      last.erase(0, last.size() - most);
+    last += *piece;
+    if (last.size() > 2 * max_bytes) {
+      last.erase(0, last.size() - max_bytes);
     }
     co_await loop::yield();
   }

@@ -15,10 +15,10 @@ namespace qv_core::ipc {
 /// Keeps itself alive until the process has ended, so that one whose owner is gone leaves no zombie.
 struct ChildProcess::Reaper : std::enable_shared_from_this<Reaper> {
   Reaper(const loop::Executor& executor, const platform::Launch& launch, std::function<void()> callback)
-      : child(launch), ending(executor, child.take_ending()), on_end(std::move(callback)) {}
+      : child(launch), end_event(executor, child.take_end_event()), on_end(std::move(callback)) {}
 
   void watch() {
-    ending.when_readable([self = shared_from_this()] { self->reap(); });
+    end_event.when_readable([self = shared_from_this()] { self->reap(); });
   }
 
   void reap() {
@@ -27,7 +27,7 @@ struct ChildProcess::Reaper : std::enable_shared_from_this<Reaper> {
       watch();
       return;
     }
-    ending.close();
+    end_event.close();
     ended.notify();
     if (const auto callback = std::exchange(on_end, nullptr)) {
       callback();
@@ -35,7 +35,7 @@ struct ChildProcess::Reaper : std::enable_shared_from_this<Reaper> {
   }
 
   platform::Child child;
-  loop::AsyncDescriptor ending;
+  loop::AsyncDescriptor end_event;
   std::function<void()> on_end;
   loop::Condition ended;
 };
@@ -56,15 +56,15 @@ std::optional<int> ChildProcess::poll() const { return reaper_->child.exit_code(
 
 bool ChildProcess::was_ended() const { return reaper_->child.was_ended(); }
 
-awaitable<void> ChildProcess::until_cpu_used(RealSeconds work) const {
-  constexpr RealSeconds MIN_NAP{0.1};
-  const RealSeconds end = reaper_->child.cpu_time() + work;
-  const loop::Deadline deadline = loop::after(10 * work);
-  for (RealSeconds left = work; left.count() > 0; left = end - reaper_->child.cpu_time()) {
+awaitable<void> ChildProcess::until_cpu_used(RealSeconds cpu_time) const {
+  constexpr RealSeconds MIN_SLEEP{0.1};
+  const RealSeconds end = reaper_->child.cpu_time() + cpu_time;
+  const loop::Deadline deadline = loop::after(10 * cpu_time);
+  for (RealSeconds left = cpu_time; left.count() > 0; left = end - reaper_->child.cpu_time()) {
     if (loop::now() >= deadline) {
       throw std::runtime_error("a process gets neither processor nor data");
     }
-    co_await loop::sleep(std::max(left, MIN_NAP));
+    co_await loop::sleep(std::max(left, MIN_SLEEP));
   }
 }
 
@@ -76,9 +76,9 @@ void ChildProcess::terminate() { reaper_->child.terminate(); }
 
 void ChildProcess::kill() { reaper_->child.kill(); }
 
-awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft) {
+awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft_timeout) {
   process.terminate();
-  if (!co_await process.wait(loop::after(soft))) {
+  if (!co_await process.wait(loop::after(soft_timeout))) {
     process.kill();
     if (!co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
       process.give_up();
@@ -96,15 +96,14 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
                                   .most_memory = limits.memory});
   loop::AsyncDescriptor output(executor, std::move(pipe->reading));
   pipe.reset();  // closes the core's copy of the writing end; with it open, `output` would never end
-  auto written =
-      co_await loop::with_limit(read_bytes(output, limits.output + 1), process.until_cpu_used(limits.cpu_time));
-  if (!written || written->size() > limits.output || !co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
+  auto text = co_await loop::with_limit(read_bytes(output, limits.output + 1), process.until_cpu_used(limits.cpu_time));
+  if (!text || text->size() > limits.output || !co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
     co_return std::nullopt;
   }
   if (process.was_ended()) {
     throw ProcessKilled("the program was ended before its time");
   }
-  co_return process.poll() == 0 ? std::move(written) : std::nullopt;
+  co_return process.poll() == 0 ? std::move(text) : std::nullopt;
 }
 
 }  // namespace qv_core::ipc

@@ -37,7 +37,7 @@ class ChildProcess {
 
   /// A limit for `loop::with_limit`: returns when the process has used `cpu_time` of processor time from now on. Throws
   /// std::runtime_error if that takes ten times as long: the process then waits for the machine, and isn't to blame.
-  awaitable<void> until_cpu_used(RealSeconds work) const;
+  awaitable<void> until_cpu_used(RealSeconds cpu_time) const;
 
   /// Returns false if the process hasn't ended by the deadline.
   awaitable<bool> wait(loop::Deadline deadline);
@@ -55,9 +55,9 @@ class ChildProcess {
   bool is_given_up_ = false;
 };
 
-/// Asks the process to end, and kills it if it hasn't after `soft`. Returns when it has ended, or `HARD_KILL_TIMEOUT`
-/// after the kill: a process that hangs in a disk's driver can't be ended by anybody.
-awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT);
+/// Asks the process to end, and kills it if it hasn't after `soft_timeout`. Returns when it has ended, or
+/// `HARD_KILL_TIMEOUT` after the kill: a process that hangs in a disk's driver can't be ended by anybody.
+awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft_timeout = SOFT_KILL_TIMEOUT);
 
 /// Thrown if somebody has ended a process before its time: a person, or the system where memory is short.
 class ProcessKilled : public std::runtime_error {

@@ -19,7 +19,7 @@ namespace text = qv_sdk::text;
 constexpr qv_sdk::Logger LOG("qv_core.ipc.drain");
 
 /// Bytes read in one turn of the loop. Each of them may be a line.
-constexpr std::size_t ONE_READ = 16'384;
+constexpr std::size_t READ_SIZE = 16'384;
 
 /// A line that is being read, kept up to `MAX_LINE_LENGTH`: a progress bar may go on for hours without ending its own.
 class Line {
@@ -40,8 +40,8 @@ class Line {
   bool starts_with(std::string_view beginning) const { return bytes_.starts_with(beginning); }
 
   std::string text() const {
-    const std::string sound = text::replace_invalid(text::trim_end(bytes_, "\r"));
-    return cut_off_ == 0 ? sound : fmt::format("{} [and {} more bytes]", sound, cut_off_);
+    const std::string valid = text::replace_invalid(text::trim_end(bytes_, "\r"));
+    return cut_off_ == 0 ? valid : fmt::format("{} [and {} more bytes]", valid, cut_off_);
   }
 
  private:
@@ -49,14 +49,14 @@ class Line {
   std::size_t cut_off_ = 0;
 };
 
-/// Full at first, and refilled at `RATE` tokens a second.
+/// Full at first, and refilled at `LINE_RATE` tokens a second.
 class TokenBucket {
  public:
   explicit TokenBucket(RealSeconds now) : last_(now) {}
 
   /// Returns whether there was a token.
-  bool spend(RealSeconds now) {
-    tokens_ = std::min(BURST, tokens_ + (now - std::exchange(last_, now)).count() * RATE);
+  bool take(RealSeconds now) {
+    tokens_ = std::min(MAX_LINE_BURST, tokens_ + (now - std::exchange(last_, now)).count() * LINE_RATE);
     if (tokens_ < 1.0) {
       return false;
     }
@@ -65,7 +65,7 @@ class TokenBucket {
   }
 
  private:
-  double tokens_ = BURST;
+  double tokens_ = MAX_LINE_BURST;
   RealSeconds last_;
 };
 
@@ -80,7 +80,7 @@ class OutputDrain::Lines {
   /// Passes the line on or drops it, and leaves it empty.
   void log(std::string_view stream, Line& line) {
     const RealSeconds now = clock_();
-    const bool passes = bucket_.spend(now);
+    const bool passes = bucket_.take(now);
     dropped_ += passes ? 0 : 1;
     if (dropped_ > 0 && now - last_report_ >= DROP_REPORT_INTERVAL) {
       report_drops();
@@ -146,9 +146,9 @@ class OutputDrain::Lines {
 };
 
 /// Reads one stream, and keeps itself alive until that ends.
-class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
+class OutputDrain::StreamReader : public std::enable_shared_from_this<StreamReader> {
  public:
-  Pump(const loop::Executor& executor, OutputStream stream, std::shared_ptr<Lines> lines)
+  StreamReader(const loop::Executor& executor, OutputStream stream, std::shared_ptr<Lines> lines)
       : name_(std::move(stream.name)), pipe_(executor, std::move(stream.end)), lines_(std::move(lines)) {}
 
   void watch() {
@@ -158,9 +158,9 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
  private:
   /// Reads from the pipe once. Returns whether more may come.
   bool read() {
-    std::array<char, ONE_READ> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
+    std::array<char, READ_SIZE> buffer;  // NOLINT(cppcoreguidelines-pro-type-member-init)
     try {
-      const auto bytes = qv_sdk::platform::read_some(pipe_.descriptor(), room);
+      const auto bytes = qv_sdk::platform::read_some(pipe_.descriptor(), buffer);
       split(bytes.value_or(""));
       return bytes != "";
     } catch (const std::system_error&) {
@@ -193,7 +193,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
 OutputDrain::OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink, TimeSource clock)
     : lines_(std::make_shared<Lines>(streams.size(), std::move(sink), std::move(clock))) {
   for (OutputStream& stream : streams) {
-    std::make_shared<Pump>(executor, std::move(stream), lines_)->watch();
+    std::make_shared<StreamReader>(executor, std::move(stream), lines_)->watch();
   }
 }
 

@@ -15,8 +15,8 @@
 /// But only so many lines are passed on, or one talkative plug-in would push everything else out of the log.
 namespace qv_core::ipc {
 
-inline constexpr double RATE = 100.0;  ///< lines a second, of all streams together
-inline constexpr double BURST = 200.0;
+inline constexpr double LINE_RATE = 100.0;  ///< lines a second, of all streams together
+inline constexpr double MAX_LINE_BURST = 200.0;
 inline constexpr RealSeconds DROP_REPORT_INTERVAL{1.0};
 inline constexpr std::size_t MAX_LINE_LENGTH = 8192;  ///< bytes; the line then says how many more were cut off
 
@@ -49,7 +49,7 @@ class OutputDrain {
 
  private:
   class Lines;
-  class Pump;
+  class StreamReader;
 
   std::shared_ptr<Lines> lines_;
 };

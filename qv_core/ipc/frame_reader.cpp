@@ -13,7 +13,7 @@ namespace {
 using qv_sdk::platform::read_some;
 
 /// Shared by all readers of a loop, since each uses what it has read before the loop goes on.
-thread_local std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;
+thread_local std::array<char, qv_sdk::platform::PIPE_CAPACITY> buffer;
 
 }  // namespace
 
@@ -31,17 +31,17 @@ awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
     if (!std::exchange(is_watching_, true)) {
       pipe_.when_readable([this] {
         is_watching_ = false;
-        stirred_.notify();
+        wakeup_.notify();
       });
     }
-    co_await stirred_.wait([this] { return !is_watching_ || stage_ != Stage::OPEN; }, deadline);
+    co_await wakeup_.wait([this] { return !is_watching_ || stage_ != Stage::OPEN; }, deadline);
   }
   co_return true;
 }
 
 /// Reads from the pipe once. Returns whether that brought bytes or the end of the stream.
 bool FrameReader::fill() {
-  const auto bytes = read_some(pipe_.descriptor(), std::span(room).first(std::min(room.size(), last_bytes_)));
+  const auto bytes = read_some(pipe_.descriptor(), std::span(buffer).first(std::min(buffer.size(), last_bytes_)));
   if (!bytes && stage_ == Stage::OPEN) {
     return false;
   }
@@ -57,23 +57,23 @@ bool FrameReader::fill() {
 void FrameReader::end_when_empty() {
   if (stage_ == Stage::OPEN) {
     last_bytes_ = qv_sdk::platform::waiting_in(pipe_.descriptor());
-    enter(Stage::LAST_BYTES);
+    set_stage(Stage::LAST_BYTES);
   }
 }
 
-void FrameReader::discard_the_rest() {
+void FrameReader::discard_rest() {
   frames_ = {};
   if (stage_ != Stage::ENDED) {
-    enter(Stage::ENDED);
-    skim();
+    set_stage(Stage::ENDED);
+    discard_input();
   }
 }
 
-void FrameReader::skim() {
+void FrameReader::discard_input() {
   pipe_.when_readable([this] {
     try {
-      if (read_some(pipe_.descriptor(), room) != "") {
-        skim();
+      if (read_some(pipe_.descriptor(), buffer) != "") {
+        discard_input();
       }
     } catch (const std::system_error&) {
       close();  // nobody wants these bytes, and an error that left this callback would end the loop
@@ -83,13 +83,13 @@ void FrameReader::skim() {
 
 void FrameReader::close() {
   frames_ = {};
-  enter(Stage::ENDED);
+  set_stage(Stage::ENDED);
   pipe_.close();
 }
 
-void FrameReader::enter(Stage stage) {
+void FrameReader::set_stage(Stage stage) {
   stage_ = stage;
-  stirred_.notify();
+  wakeup_.notify();
 }
 
 }  // namespace qv_core::ipc

@@ -36,7 +36,7 @@ class FrameReader {
 
   /// Ends the stream for the reader now. Bytes that still come are read and dropped, so that the worker doesn't block
   /// on a full pipe and can leave.
-  void discard_the_rest();
+  void discard_rest();
 
   void close();
 
@@ -46,15 +46,15 @@ class FrameReader {
   enum class Stage { OPEN, LAST_BYTES, ENDED };
 
   bool fill();
-  void skim();
-  void enter(Stage stage);
+  void discard_input();
+  void set_stage(Stage stage);
 
   loop::AsyncDescriptor pipe_;
   qv_sdk::FrameBuffer frames_;
   Stage stage_ = Stage::OPEN;
   std::size_t last_bytes_ = SIZE_MAX;  ///< still to be read in the stage LAST_BYTES
   bool is_watching_ = false;
-  loop::Condition stirred_;
+  loop::Condition wakeup_;
 };
 
 }  // namespace qv_core::ipc

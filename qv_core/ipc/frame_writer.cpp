@@ -16,19 +16,19 @@ void FrameWriter::send_frame(std::string frame) {
   if (is_finished_) {
     throw std::system_error(std::make_error_code(std::errc::broken_pipe), "the pipe to the worker is closed");
   }
-  if (waiting_bytes_ >= MAX_WAITING) {
+  if (queued_bytes_ >= MAX_QUEUED_BYTES) {
     throw std::system_error(std::make_error_code(std::errc::no_buffer_space), "the worker doesn't read its pipe");
   }
-  waiting_bytes_ += frame.size();
-  waiting_.push_back(std::move(frame));
-  if (waiting_.size() == 1) {  // otherwise the loop is watching for room already
+  queued_bytes_ += frame.size();
+  queue_.push_back(std::move(frame));
+  if (queue_.size() == 1) {  // otherwise the loop is watching for room already
     flush();
   }
 }
 
 void FrameWriter::finish() {
   is_finished_ = true;
-  if (waiting_.empty()) {
+  if (queue_.empty()) {
     close();
   }
 }
@@ -36,28 +36,29 @@ void FrameWriter::finish() {
 void FrameWriter::close() {
   is_finished_ = true;
   pipe_.close();
-  waiting_.clear();
+  queue_.clear();
 }
 
 /// Writes at most a pipe's capacity in one turn of the loop, however fast the worker reads.
 void FrameWriter::flush() {
-  for (std::size_t total = 0; !waiting_.empty();) {
-    const std::string_view left = std::string_view(waiting_.front()).substr(written_);
-    std::size_t taken = 0;
+  for (std::size_t total = 0; !queue_.empty();) {
+    const std::string_view rest = std::string_view(queue_.front()).substr(written_);
+    std::size_t written = 0;
     try {
-      taken = qv_sdk::platform::write_some(pipe_.descriptor(), left.substr(0, qv_sdk::platform::PIPE_CAPACITY - total));
+      written =
+          qv_sdk::platform::write_some(pipe_.descriptor(), rest.substr(0, qv_sdk::platform::PIPE_CAPACITY - total));
     } catch (const std::system_error&) {
       close();
       throw;
     }
-    total += taken;
-    if (taken < left.size()) {
-      written_ += taken;
-      pipe_.when_writable([this] { flush_unattended(); });
+    total += written;
+    if (written < rest.size()) {
+      written_ += written;
+      pipe_.when_writable([this] { flush_from_loop(); });
       return;
     }
-    waiting_bytes_ -= waiting_.front().size();
-    waiting_.pop_front();
+    queued_bytes_ -= queue_.front().size();
+    queue_.pop_front();
     written_ = 0;
   }
   if (is_finished_) {
@@ -66,7 +67,7 @@ void FrameWriter::flush() {
 }
 
 /// Called by the loop, to which it can't throw: the next sender finds the pipe closed, and the reader the worker gone.
-void FrameWriter::flush_unattended() {
+void FrameWriter::flush_from_loop() {
   try {
     flush();
   } catch (const std::system_error& error) {

@@ -14,7 +14,7 @@ namespace qv_core::ipc {
 class FrameWriter {
  public:
   /// Frames are refused while so many bytes are queued: a worker that asks and never reads mustn't fill the memory.
-  static constexpr std::size_t MAX_WAITING = 64 << 20;
+  static constexpr std::size_t MAX_QUEUED_BYTES = 64 << 20;
 
   FrameWriter(const loop::Executor& executor, qv_sdk::platform::Descriptor end) : pipe_(executor, std::move(end)) {}
   FrameWriter(const FrameWriter&) = delete;
@@ -36,11 +36,11 @@ class FrameWriter {
 
  private:
   void flush();
-  void flush_unattended();
+  void flush_from_loop();
 
   loop::AsyncDescriptor pipe_;
-  std::deque<std::string> waiting_;
-  std::size_t waiting_bytes_ = 0;
+  std::deque<std::string> queue_;
+  std::size_t queued_bytes_ = 0;
   std::size_t written_ = 0;  ///< bytes of the first queued frame that are in the pipe already
   bool is_finished_ = false;
 };

@@ -12,16 +12,16 @@ Rpc Rpc::read(qv_sdk::Message frame) {
 }
 
 awaitable<void> answer_request(WorkerSession& session, Rpc request, const RpcHandler& handler) {
-  qv_sdk::commands::RpcResult answer{std::move(request.request_id)};
+  qv_sdk::commands::RpcResult response{std::move(request.request_id)};
   try {
-    answer.result = co_await handler(std::move(request.method), std::move(request.params));
-    session.send_unless_gone(answer);
+    response.result = co_await handler(std::move(request.method), std::move(request.params));
+    session.send_unless_gone(response);
     co_return;
   } catch (const std::exception& error) {
-    answer.error = text::replace_invalid(error.what());  // it may name a file
+    response.error = text::replace_invalid(error.what());  // it may name a file
   }
   loop::leave_if_cancelled(co_await boost::asio::this_coro::cancellation_state);
-  session.send_unless_gone(answer);
+  session.send_unless_gone(response);
 }
 
 }  // namespace qv_core::ipc

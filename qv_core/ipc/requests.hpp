@@ -5,7 +5,7 @@
 
 #include "qv_core/ipc/session.hpp"
 
-/// Answers the requests of workers, whatever they are for. A worker's handler decides which methods it may call.
+/// Handles the requests of workers, whatever they are for. A worker's handler decides which methods it may call.
 namespace qv_core::ipc {
 
 /// Returns the result of a worker's request, or throws to refuse it: the worker gets the text of the exception.
@@ -20,10 +20,10 @@ struct Rpc {
   static Rpc read(qv_sdk::Message frame);
 };
 
-/// Sends the worker exactly one answer: the handler's result, or an error if the handler throws or no frame can carry
+/// Sends the worker exactly one response: the handler's result, or an error if the handler throws or no frame can carry
 /// the result. Sends none if the task is cancelled. Doesn't throw for a refusal, nor if the worker has left meanwhile,
 /// so the caller can go on reading. Throws std::system_error for a worker that never reads, at
-/// `FrameWriter::MAX_WAITING`.
+/// `FrameWriter::MAX_QUEUED_BYTES`.
 awaitable<void> answer_request(WorkerSession& session, Rpc request, const RpcHandler& handler);
 
 }  // namespace qv_core::ipc

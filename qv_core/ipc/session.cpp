@@ -19,13 +19,13 @@ constexpr qv_sdk::Logger LOG("qv_core.ipc.session");
 }  // namespace
 
 struct WorkerSession::SharedState {
-  SharedState(std::function<void()> callback, loop::ThreadPool* reading)
-      : on_close(std::move(callback)), pool(reading) {}
+  SharedState(std::function<void()> callback, loop::ThreadPool* decoding_pool)
+      : on_close(std::move(callback)), pool(decoding_pool) {}
   SharedState(const SharedState&) = delete;
   SharedState& operator=(const SharedState&) = delete;
   ~SharedState() { abandon(); }
 
-  void closed() {
+  void call_on_close() {
     if (const auto callback = std::exchange(on_close, nullptr)) {
       callback();
     }
@@ -36,7 +36,7 @@ struct WorkerSession::SharedState {
   void abandon() noexcept {
     worker.reset();
     try {
-      closed();
+      call_on_close();
     } catch (...) {
       LOG.because(std::current_exception()).error("what a worker held could not be given back");
     }
@@ -51,31 +51,31 @@ struct WorkerSession::SharedState {
 
 namespace {
 
-using Held = WorkerSession::SharedState;
+using SharedState = WorkerSession::SharedState;
 
-/// Waits until the worker has left, and kills it if it hasn't after `to_leave`. The drain is stopped after that, so
+/// Waits until the worker has left, and kills it if it hasn't after `exit_timeout`. The drain is stopped after that, so
 /// that a traceback on the way out still reaches the log.
-awaitable<void> see_off(std::shared_ptr<Held> held, RealSeconds to_leave, RealSeconds to_drain) {
-  WorkerProcess& worker = *held->worker;
-  worker.reader.discard_the_rest();
-  if (!co_await worker.process.wait(loop::after(to_leave))) {
+awaitable<void> end_worker(std::shared_ptr<SharedState> state, RealSeconds exit_timeout, RealSeconds drain_timeout) {
+  WorkerProcess& worker = *state->worker;
+  worker.reader.discard_rest();
+  if (!co_await worker.process.wait(loop::after(exit_timeout))) {
     co_await force_kill_process(worker.process);
   }
-  if (held->drain) {
-    co_await held->drain->stop(worker.process.poll() ? to_drain : RealSeconds());  // one that hangs says no more
+  if (state->drain) {
+    co_await state->drain->stop(worker.process.poll() ? drain_timeout : RealSeconds());  // one that hangs says no more
   }
   worker.close();
 }
 
-awaitable<void> close_in_full(std::shared_ptr<Held> held, RealSeconds timeout) {
-  co_await see_off(held, timeout, timeout);
-  held->closed();
+awaitable<void> close_fully(std::shared_ptr<SharedState> state, RealSeconds timeout) {
+  co_await end_worker(state, timeout, timeout);
+  state->call_on_close();
 }
 
-awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<Held> held) {
+awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<SharedState> state) {
   co_await std::move(closing);
   loop::leave_if_cancelled(co_await this_coro::cancellation_state);
-  co_return held->worker->process.poll().value_or(-1);
+  co_return state->worker->process.poll().value_or(-1);
 }
 
 /// Returns `std::nullopt` if the worker has ended without one.
@@ -92,46 +92,46 @@ awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& work
 
 /// Returns why a worker has ended without a handshake, and logs how. Call it when all of the worker's output has been
 /// read.
-WorkerNotStarted last_words(const Held& held, std::string_view address) {
-  const int exit_code = held.worker->process.poll().value_or(-1);
+WorkerNotStarted startup_failure(const SharedState& state, std::string_view address) {
+  const int exit_code = state.worker->process.poll().value_or(-1);
   LOG.warning("worker {} did not start: {}", address,
               exit_code == 0  ? "its script ended without a call of serve()"
               : exit_code > 0 ? fmt::format("it ended with exit code {}", exit_code)
                               : fmt::format("it was ended by signal {}", -exit_code));
-  const std::string error = held.drain->last_error();
+  const std::string error = state.drain->last_error();
   return {fmt::format("worker exited before saying anything{}{}", error.empty() ? "" : ": ", error), exit_code >= 0};
 }
 
-awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::string address,
+awaitable<WorkerSession> open(std::shared_ptr<SharedState> state, Command command, std::string address,
                               SessionOptions options) {
-  held->executor = co_await this_coro::executor;
+  state->executor = co_await this_coro::executor;
   std::optional<messages::Handshake> handshake;
-  bool is_leaving = false;  // without a handshake, by itself
+  bool has_left = false;  // without a handshake, by itself
   std::optional<WorkerNotStarted> failure;
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
     co_await slot.acquire();
-    held->worker = spawn_worker(*held->executor, std::move(command), std::move(options.env_extra));
-    held->drain.emplace(*held->executor, std::move(held->worker->output), std::move(options.log_sink));
-    handshake = co_await read_handshake(*held->worker, options.handshake_timeout);
-    is_leaving = !handshake;
+    state->worker = spawn_worker(*state->executor, std::move(command), std::move(options.env_extra));
+    state->drain.emplace(*state->executor, std::move(state->worker->output), std::move(options.log_sink));
+    handshake = co_await read_handshake(*state->worker, options.handshake_timeout);
+    has_left = !handshake;
   };
   co_await loop::finally(start(), [&]() -> awaitable<void> {
     if (handshake) {
       co_return;
     }
-    if (held->worker) {
-      co_await see_off(held, is_leaving ? STOP_TIMEOUT : RealSeconds(), STOP_TIMEOUT);
+    if (state->worker) {
+      co_await end_worker(state, has_left ? STOP_TIMEOUT : RealSeconds(), STOP_TIMEOUT);
     }
-    if (is_leaving) {
-      failure = last_words(*held, address);
+    if (has_left) {
+      failure = startup_failure(*state, address);
     }
-    held->abandon();
+    state->abandon();
   });
   if (!handshake) {
     throw *failure;
   }
-  co_return WorkerSession(held, *std::move(handshake), std::move(address));
+  co_return WorkerSession(state, *std::move(handshake), std::move(address));
 }
 
 }  // namespace
@@ -142,8 +142,8 @@ Sink worker_sink(std::string run_id) {
   };
 }
 
-WorkerSession::WorkerSession(std::shared_ptr<SharedState> held, messages::Handshake handshake, std::string address)
-    : state_(std::move(held)), handshake_(std::move(handshake)), address_(std::move(address)) {}
+WorkerSession::WorkerSession(std::shared_ptr<SharedState> state, messages::Handshake handshake, std::string address)
+    : state_(std::move(state)), handshake_(std::move(handshake)), address_(std::move(address)) {}
 
 WorkerProcess& WorkerSession::worker() const { return *state_->worker; }
 
@@ -168,12 +168,12 @@ awaitable<int> WorkerSession::close(RealSeconds timeout) {
     LOG.debug("worker pid={} was not told to stop: {}", pid(), error.what());
   }
   worker().writer.finish();
-  return exit_code_after(loop::shield(*state_->executor, close_in_full(state_, timeout)), state_);
+  return exit_code_after(loop::shield(*state_->executor, close_fully(state_, timeout)), state_);
 }
 
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options) {
-  auto held = std::make_shared<Held>(std::exchange(options.on_close, nullptr), options.pool);
-  return open(std::move(held), std::move(command), std::move(address), std::move(options));
+  auto state = std::make_shared<SharedState>(std::exchange(options.on_close, nullptr), options.pool);
+  return open(std::move(state), std::move(command), std::move(address), std::move(options));
 }
 
 }  // namespace qv_core::ipc

@@ -74,7 +74,7 @@ class WorkerSession {
   /// What the session shares with a pending `close`, which may outlive it.
   struct SharedState;
 
-  WorkerSession(std::shared_ptr<SharedState> held, qv_sdk::messages::Handshake handshake, std::string address);
+  WorkerSession(std::shared_ptr<SharedState> state, qv_sdk::messages::Handshake handshake, std::string address);
   WorkerSession(WorkerSession&&) = default;
   WorkerSession& operator=(WorkerSession&&) = default;
   WorkerSession(const WorkerSession&) = delete;

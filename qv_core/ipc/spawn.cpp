@@ -100,7 +100,7 @@ WorkerSilent::WorkerSilent(std::int64_t pid, RealSeconds timeout)
 awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout,
                                                              loop::ThreadPool* pool) {
   if (!co_await worker.reader.wait(timeout ? loop::after(*timeout) : loop::NEVER)) {
-    worker.reader.discard_the_rest();
+    worker.reader.discard_rest();
     co_await force_kill_process(worker.process);
     throw WorkerSilent(worker.pid(), *timeout);
   }

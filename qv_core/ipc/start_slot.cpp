@@ -8,8 +8,8 @@ namespace qv_core::ipc {
 namespace {
 
 // One of each per thread, and so per loop.
-thread_local std::list<const StartSlot*> taken;  ///< the oldest first
-thread_local loop::Condition freeing;
+thread_local std::list<const StartSlot*> taken_slots;  ///< the oldest first
+thread_local loop::Condition slot_freed;
 
 }  // namespace
 
@@ -19,21 +19,21 @@ std::size_t StartSlot::count() {
 }
 
 StartSlot::~StartSlot() {
-  if (taken.remove(this) > 0) {
-    freeing.notify();
+  if (taken_slots.remove(this) > 0) {
+    slot_freed.notify();
   }
 }
 
 awaitable<void> StartSlot::acquire() {
   const auto is_one_free = [] {
-    taken.remove_if([](const StartSlot* slot) { return slot->lapses_ <= loop::now(); });
-    return taken.size() < count();
+    taken_slots.remove_if([](const StartSlot* slot) { return slot->expires_ <= loop::now(); });
+    return taken_slots.size() < count();
   };
   while (!is_one_free()) {
-    co_await freeing.wait(is_one_free, taken.front()->lapses_);
+    co_await slot_freed.wait(is_one_free, taken_slots.front()->expires_);
   }
-  lapses_ = loop::now() + MAX_TIME;
-  taken.push_back(this);
+  expires_ = loop::now() + MAX_TIME;
+  taken_slots.push_back(this);
 }
 
 }  // namespace qv_core::ipc

@@ -44,7 +44,7 @@ class Child {
   std::int64_t id() const { return id_; }
 
   /// Returns a descriptor that becomes readable when the process ends. Call this once.
-  qv_sdk::platform::Descriptor take_ending() { return std::move(ending_); }
+  qv_sdk::platform::Descriptor take_end_event() { return std::move(end_event_); }
 
   /// Collects the exit code, if the process has ended.
   void reap();
@@ -67,7 +67,7 @@ class Child {
   void signal(int number) const;
 
   int id_ = 0;
-  qv_sdk::platform::Descriptor ending_;
+  qv_sdk::platform::Descriptor end_event_;
   std::optional<int> exit_code_;
 };
 

@@ -64,17 +64,17 @@ struct ExecArguments {
   volatile int error = 0;  ///< the child writes its `errno` here if it fails to become the program
 };
 
-// From here to `become`, the code runs in the child while it still shares the core's memory. It makes system calls and
-// nothing else: it neither allocates nor locks nor throws.
+// From here to `exec_program`, the code runs in the child while it still shares the core's memory. It makes system
+// calls and nothing else: it neither allocates nor locks nor throws.
 
 /// Asks for SIGKILL when the parent dies. Returns false if the parent has died already: no signal would come then.
 bool die_with(pid_t parent) { return prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && getppid() == parent; }
 
 bool connect_descriptors(const Launch& launch) {
-  const int nothing = open("/dev/null", O_RDWR);
-  return nothing >= 0 && dup2(nothing, STDIN_FILENO) >= 0 &&
-         dup2(launch.output.value_or(nothing), STDOUT_FILENO) >= 0 &&
-         dup2(launch.errors.value_or(nothing), STDERR_FILENO) >= 0 &&
+  const int null_device = open("/dev/null", O_RDWR);
+  return null_device >= 0 && dup2(null_device, STDIN_FILENO) >= 0 &&
+         dup2(launch.output.value_or(null_device), STDOUT_FILENO) >= 0 &&
+         dup2(launch.errors.value_or(null_device), STDERR_FILENO) >= 0 &&
          close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0 &&  // libraries don't all set the flag
          std::ranges::all_of(launch.inherited, [](int number) { return fcntl(number, F_SETFD, 0) == 0; });
 }
@@ -91,12 +91,12 @@ bool restore_descriptor_limit(std::optional<std::size_t> limit) {
   return setrlimit(RLIMIT_NOFILE, &limits) == 0;
 }
 
-bool limit_memory(std::optional<std::size_t> most) {
-  if (!most) {
+bool limit_memory(std::optional<std::size_t> limit) {
+  if (!limit) {
     return true;
   }
   const rlimit none{0, 0};
-  rlimit memory{*most, *most};
+  rlimit memory{*limit, *limit};
 #if __has_feature(address_sanitizer)
   memory = {RLIM_INFINITY, RLIM_INFINITY};  // a child of this build takes terabytes of addresses
 #endif
@@ -117,26 +117,26 @@ bool restore_signals() {
   return sigemptyset(&none) == 0 && sigprocmask(SIG_SETMASK, &none, nullptr) == 0;
 }
 
-[[noreturn, gnu::noinline]] void become(ExecArguments& prepared) {
-  if (die_with(prepared.parent) && setpgid(0, 0) == 0 && connect_descriptors(prepared.launch) &&
-      restore_descriptor_limit(prepared.descriptor_limit) && limit_memory(prepared.launch.most_memory) &&
+[[noreturn, gnu::noinline]] void exec_program(ExecArguments& arguments) {
+  if (die_with(arguments.parent) && setpgid(0, 0) == 0 && connect_descriptors(arguments.launch) &&
+      restore_descriptor_limit(arguments.descriptor_limit) && limit_memory(arguments.launch.most_memory) &&
       restore_signals()) {
-    execve(prepared.command.list()[0], prepared.command.list(), prepared.environment.list());
+    execve(arguments.command.list()[0], arguments.command.list(), arguments.environment.list());
   }
-  prepared.error = errno;
+  arguments.error = errno;
   _exit(127);
 }
 
 /// Blocks until the child runs its program, or has failed to. `fork` would copy the page tables of the whole core, on
 /// its loop; `posix_spawn` can't tie the child to the core's life.
-[[gnu::noinline]] pid_t start(ExecArguments& prepared) {
+[[gnu::noinline]] pid_t start(ExecArguments& arguments) {
   sigset_t all;
   sigset_t before;
   sigfillset(&all);
   pthread_sigmask(SIG_SETMASK, &all, &before);  // no handler of the core's may run in the child
   const pid_t id = vfork();                     // NOLINT(bugprone-unsafe-functions)
   if (id == 0) {
-    become(prepared);
+    exec_program(arguments);
   }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
   return checked(id, "cannot start a process");
@@ -149,13 +149,13 @@ Child::Child(const Launch& launch) {
   std::signal(SIGPIPE, SIG_IGN);  // writing to a child that has died mustn't end the core
   std::signal(SIGCHLD, SIG_DFL);  // if it were ignored, the system would reap the child, and free its id
 
-  ExecArguments prepared{launch};
-  id_ = start(prepared);
+  ExecArguments arguments{launch};
+  id_ = start(arguments);
   try {
-    if (const int error = prepared.error; error != 0) {
+    if (const int error = arguments.error; error != 0) {
       throw std::system_error(error, std::generic_category(), "cannot start " + program);
     }
-    ending_ = Descriptor(checked(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)), "cannot watch a process"));
+    end_event_ = Descriptor(checked(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)), "cannot watch a process"));
     if (launch.in_background) {
       constexpr int NICE = 10;
       setpriority(PRIO_PROCESS, static_cast<id_t>(id_), NICE);  // before `execve`, it would make the loop wait too

@@ -23,9 +23,9 @@ using qv_sdk::platform::Descriptor;
 std::string mode_text(mode_t mode) {
   std::string text = "?rwxrwxrwx";
   text[0] = "?pc?d?b?-?l?s???"[(mode & S_IFMT) >> 12];
-  for (std::size_t place = 1; place < text.size(); ++place) {
-    if ((mode & (01000U >> place)) == 0) {
-      text[place] = '-';
+  for (std::size_t position = 1; position < text.size(); ++position) {
+    if ((mode & (01000U >> position)) == 0) {
+      text[position] = '-';
     }
   }
   return text;
@@ -44,8 +44,8 @@ Descriptor take_stdin() {
                     mode_text(found.st_mode)));
   }
   Descriptor channel = qv_sdk::platform::duplicate(STDIN_FILENO);
-  const Descriptor nothing(checked(open("/dev/null", O_RDONLY | O_CLOEXEC), "cannot open the null device"));
-  checked(dup2(nothing.number(), STDIN_FILENO), "cannot replace stdin");
+  const Descriptor null_device(checked(open("/dev/null", O_RDONLY | O_CLOEXEC), "cannot open the null device"));
+  checked(dup2(null_device.number(), STDIN_FILENO), "cannot replace stdin");
   checked(fcntl(channel.number(), F_SETFL, O_NONBLOCK), "cannot watch the parent's pipe");  // only `poll` may block
   return channel;
 }

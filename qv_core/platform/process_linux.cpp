@@ -51,9 +51,9 @@ void secure_standard_output() {
     if (fcntl(stream, F_GETFD) >= 0) {
       continue;
     }
-    if (const int nothing = open("/dev/null", O_WRONLY); nothing >= 0 && nothing != stream) {
-      dup2(nothing, stream);
-      close(nothing);
+    if (const int null_device = open("/dev/null", O_WRONLY); null_device >= 0 && null_device != stream) {
+      dup2(null_device, stream);
+      close(null_device);
     }
   }
 }
@@ -83,9 +83,9 @@ void raise_descriptor_limit() {
 std::optional<std::size_t> descriptor_limit_at_start() { return limit_at_start; }
 
 qv_sdk::RealSeconds thread_cpu_time() {
-  timespec work{};
-  qv_sdk::platform::checked(clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work), "cannot read a thread's time");
-  return std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);
+  timespec time{};
+  qv_sdk::platform::checked(clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time), "cannot read a thread's time");
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
 }  // namespace qv_core::platform

@@ -37,33 +37,33 @@ void make_picked_folder(const fs::path& folder) {
 awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject values) {
   // Only changed values are checked. The others may have become invalid: a file may have moved, and an option may be
   // gone.
-  values = touched(std::move(values), settings_.store().declared_for(owner).whole());
+  values = changed_values(std::move(values), settings_.store().declared_for(owner).whole());
   if (const auto* const typed = values[DOWNLOADS_DIR].get_if<std::string>();
       typed != nullptr && owner == CORE && !downloads_().read_only) {
     if (const auto folder = picked_path(*typed)) {  // otherwise `validated` refuses it
       co_await disks_.run(*folder, [folder] { make_picked_folder(*folder); });
     }
   }
-  const JsonObject sound = co_await pool_.run([schema = settings_.store().registry().schema_of(owner), owner, values] {
+  const JsonObject valid = co_await pool_.run([schema = settings_.store().registry().schema_of(owner), owner, values] {
     return validated(schema, owner, values);
   });
-  Keys changed = settings_.store().set(owner, sound);
+  Keys changed = settings_.store().set(owner, valid);
   if (!changed.empty()) {
-    adopt(owner);
+    apply_if_core(owner);
     notify_workers(owner, changed);
-    co_await judge(owner);
+    co_await recheck_plugins(owner);
   }
   co_return changed;
 }
 
 awaitable<void> SettingsSaver::reset(std::string owner, std::string key) {
   if (settings_.store().reset(owner, key)) {
-    adopt(owner);
-    co_await judge(owner);
+    apply_if_core(owner);
+    co_await recheck_plugins(owner);
   }
 }
 
-void SettingsSaver::adopt(const std::string& owner) {
+void SettingsSaver::apply_if_core(const std::string& owner) {
   if (owner != CORE) {
     return;
   }
@@ -87,7 +87,7 @@ void SettingsSaver::notify_workers(const std::string& owner, const Keys& changed
   }
 }
 
-awaitable<void> SettingsSaver::judge(const std::string& owner) {
+awaitable<void> SettingsSaver::recheck_plugins(const std::string& owner) {
   if (!owner.starts_with(qv_sdk::messages::PLUGIN_OWNER)) {
     co_return;
   }

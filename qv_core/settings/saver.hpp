@@ -33,12 +33,12 @@ class SettingsSaver {
   };
 
   SettingsSaver(SettingsService& settings, loop::ThreadPool& pool, DiskThreads& disks,
-                std::function<DownloadsRoot()> downloads, Observers followers)
+                std::function<DownloadsRoot()> downloads, Observers observers)
       : settings_(settings),
         pool_(pool),
         disks_(disks),
         downloads_(std::move(downloads)),
-        observers_(std::move(followers)) {}
+        observers_(std::move(observers)) {}
 
   /// Stores values of one owner's form, all of them or none. Returns the keys whose value has changed. Throws
   /// SettingsError if a changed value is refused. Creates the downloads folder that a person has just picked.
@@ -50,8 +50,8 @@ class SettingsSaver {
 
  private:
   void notify_workers(const std::string& owner, const Keys& changed);
-  void adopt(const std::string& owner);
-  awaitable<void> judge(const std::string& owner);
+  void apply_if_core(const std::string& owner);
+  awaitable<void> recheck_plugins(const std::string& owner);
 
   SettingsService& settings_;
   loop::ThreadPool& pool_;

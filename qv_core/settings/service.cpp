@@ -8,10 +8,10 @@ using qv_sdk::text::JsonObject;
 
 JsonObject SettingsService::read_for(std::string_view address, const std::vector<std::string>& keys,
                                      std::string_view owner) {
-  const std::string asked(owner.empty() ? CORE : owner);
-  JsonObject values = store_.get(asked, keys);
+  const std::string key_owner(owner.empty() ? CORE : owner);
+  JsonObject values = store_.get(key_owner, keys);
   for (const std::string& key : keys) {
-    readers_[std::string(address)].emplace(asked, key);
+    readers_[std::string(address)].emplace(key_owner, key);
   }
   return values;
 }

@@ -12,7 +12,7 @@
 namespace qv_core::settings {
 
 /// Installation-wide settings as workers see them. A worker that has read a setting is told when it changes. This class
-/// records who has read what, and `Saving` tells them.
+/// records who has read what, and `SettingsSaver` tells them.
 class SettingsService {
  public:
   explicit SettingsService(SettingsStore store) : store_(std::move(store)) {}

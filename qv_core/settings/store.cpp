@@ -22,7 +22,7 @@ const SettingField& require_field(const OwnedSchema& schema, std::string_view ow
   return *field;
 }
 
-JsonObject stored(storage::Database& core_db, std::string_view owner) {
+JsonObject stored_values(storage::Database& core_db, std::string_view owner) {
   JsonObject values;
   for (const storage::Row& row : core_db.query("SELECT key, value FROM setting WHERE owner = ?", owner)) {
     const auto key = row.get<std::string>("key");
@@ -36,8 +36,8 @@ JsonObject stored(storage::Database& core_db, std::string_view owner) {
 Values in_force(storage::Database& core_db, Sealer& sealer, std::string_view owner,
                 std::span<const SettingField> fields) {
   const Secrecy secrecy = secrecy_of(fields);
-  Values values = opened(defaults_of(fields), secrecy, sealer);
-  values.update(opened(stored(core_db, owner), secrecy, sealer));
+  Values values = unsealed(defaults_of(fields), secrecy, sealer);
+  values.update(unsealed(stored_values(core_db, owner), secrecy, sealer));
   return values;
 }
 
@@ -67,11 +67,11 @@ Values SettingsStore::declared_for(std::string_view owner) const {
 
 JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::string>& keys) const {
   const JsonObject all = with_full_paths(all_for(owner).whole(), registry_.schema_of(owner).fields);
-  JsonObject asked;
+  JsonObject requested;
   for (const std::string& key : keys) {
-    asked.set_present({{key, all[key]}});
+    requested.set_present({{key, all[key]}});
   }
-  return asked;
+  return requested;
 }
 
 Json SettingsStore::get(std::string_view owner, std::string_view key) const {
@@ -80,12 +80,12 @@ Json SettingsStore::get(std::string_view owner, std::string_view key) const {
 
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {
   const OwnedSchema& schema = registry_.schema_of(owner);
-  const JsonObject before = all_for(owner).whole();
+  const JsonObject previous = all_for(owner).whole();
   const JsonObject to_store = sealed(values, secrecy_of(schema.fields), sealer_);
   Keys changed;
   db_.transaction([&] {
     for (const auto& [key, value] : values) {
-      if (before.contains(key) && equal_by_value(before[key], value)) {
+      if (previous.contains(key) && equal_by_value(previous[key], value)) {
         continue;
       }
       changed.insert(key);

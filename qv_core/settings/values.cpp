@@ -65,12 +65,12 @@ bool Values::reveal(const JsonObject& sent, const Keys& secret_keys) {
   return any;
 }
 
-bool Secrecy::covers(std::string_view key, const Json& stored) const {
+bool Secrecy::is_secret(std::string_view key, const Json& stored) const {
   return secret.contains(key) || (form != Form::NONE && !open.contains(key) && is_sealed(stored));
 }
 
-bool Secrecy::covers_new(std::string_view key, const Json& value) const {
-  return covers(key, value) || (form == Form::UNKNOWN && !open.contains(key) && may_be_secret(value));
+bool Secrecy::must_be_sealed(std::string_view key, const Json& value) const {
+  return is_secret(key, value) || (form == Form::UNKNOWN && !open.contains(key) && may_be_secret(value));
 }
 
 Secrecy secrecy_of(std::span<const SettingField> fields) {
@@ -91,11 +91,11 @@ JsonObject defaults_of(std::span<const SettingField> fields) {
 
 // Builds each object from all its members at once. A client decides how many there are, and `set` searches all of them
 // each time.
-Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
+Values unsealed(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
   std::vector<JsonMember> open;
   std::vector<JsonMember> secret;
   for (JsonMember& member : std::move(stored).release()) {
-    std::vector<JsonMember>& kind = secrecy.covers(member.name, member.value) ? secret : open;
+    std::vector<JsonMember>& kind = secrecy.is_secret(member.name, member.value) ? secret : open;
     if (auto plain = sealer.open(std::move(member.value))) {
       kind.push_back({std::move(member.name), *std::move(plain)});
     }
@@ -106,49 +106,49 @@ Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
 JsonObject sealed(const JsonObject& sent, const Secrecy& secrecy, Sealer& sealer) {
   return object_of(sent, [&](const std::string& key, const Json& value) {
     // A value that merely looks sealed is sealed too, otherwise it would be lost when it is opened.
-    return secrecy.covers_new(key, value) || is_sealed(value) ? sealer.seal(value) : value;
+    return secrecy.must_be_sealed(key, value) || is_sealed(value) ? sealer.seal(value) : value;
   });
 }
 
 JsonObject resealed(const JsonObject& stored, const Secrecy& secrecy, Sealer& sealer) {
   return object_of(stored, [&](const std::string& key, const Json& value) {
-    if (secrecy.covers(key, value) == is_sealed(value)) {
+    if (secrecy.is_secret(key, value) == is_sealed(value)) {
       return value;
     }
     return is_sealed(value) ? plain_if_possible(value, sealer) : sealed_if_possible(value, sealer);
   });
 }
 
-JsonObject touched(JsonObject sent, const JsonObject& shown) {
-  std::map<std::string_view, const Json*> before;  // a JsonObject is searched linearly
+JsonObject changed_values(JsonObject sent, const JsonObject& shown) {
+  std::map<std::string_view, const Json*> shown_values;  // a JsonObject is searched linearly
   for (const auto& [name, value] : shown) {
-    before.emplace(name, &value);
+    shown_values.emplace(name, &value);
   }
   std::vector<JsonMember> members = std::move(sent).release();
   std::erase_if(members, [&](const JsonMember& member) {
-    const auto found = before.find(member.name);
-    return found != before.end() && equal_by_value(*found->second, member.value);
+    const auto found = shown_values.find(member.name);
+    return found != shown_values.end() && equal_by_value(*found->second, member.value);
   });
   return JsonObject(std::move(members));
 }
 
-JsonObject replaced(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {
+JsonObject replace_values(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {
   std::set<std::string_view> harmless;  // a number may replace a text that was only sealed because it might be secret
   for (const auto& [key, value] : sent) {
     if (!may_be_secret(value)) {
       harmless.insert(key);
     }
   }
-  std::vector<JsonMember> held;
+  std::vector<JsonMember> kept_secrets;
   for (const auto& [key, value] : resealed(stored, secrecy, sealer)) {
-    if (secrecy.covers(key, value)) {
-      held.push_back({key, value});
+    if (secrecy.is_secret(key, value)) {
+      kept_secrets.push_back({key, value});
       if (!harmless.contains(key)) {
         secrecy.secret.insert(key);
       }
     }
   }
-  JsonObject members(std::move(held));
+  JsonObject members(std::move(kept_secrets));
   members.update(sealed(sent, secrecy, sealer));
   return members;
 }

@@ -50,10 +50,10 @@ struct Secrecy {
   Keys open{};
   Form form = Form::KNOWN;
 
-  bool covers(std::string_view key, const qv_sdk::text::Json& stored) const;
+  bool is_secret(std::string_view key, const qv_sdk::text::Json& stored) const;
 
   /// Returns whether a new value, which isn't sealed yet, has to be.
-  bool covers_new(std::string_view key, const qv_sdk::text::Json& value) const;
+  bool must_be_sealed(std::string_view key, const qv_sdk::text::Json& value) const;
 };
 Secrecy secrecy_of(std::span<const qv_sdk::SettingField> fields);
 
@@ -61,7 +61,7 @@ Secrecy secrecy_of(std::span<const qv_sdk::SettingField> fields);
 qv_sdk::text::JsonObject defaults_of(std::span<const qv_sdk::SettingField> fields);
 
 /// Returns stored settings for use. Leaves out a secret that can't be opened.
-Values opened(qv_sdk::text::JsonObject stored, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
+Values unsealed(qv_sdk::text::JsonObject stored, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
 
 /// Returns new values in the form in which they are stored, with the secrets sealed. Throws SealingFailed.
 qv_sdk::text::JsonObject sealed(const qv_sdk::text::JsonObject& sent, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
@@ -74,12 +74,12 @@ qv_sdk::text::JsonObject resealed(const qv_sdk::text::JsonObject& stored, const 
 
 /// Returns those of the sent values that differ from what the form has shown. A form is sent back whole, and a value
 /// that nobody has touched is no change.
-qv_sdk::text::JsonObject touched(qv_sdk::text::JsonObject sent, const qv_sdk::text::JsonObject& shown);
+qv_sdk::text::JsonObject changed_values(qv_sdk::text::JsonObject sent, const qv_sdk::text::JsonObject& shown);
 
 /// Returns the settings to store in place of all that is `stored`. A secret that is missing from `sent` stays: the
 /// interface was never sent it, and so can't send it back. A secret in `sent` replaces the stored one, even if it is
 /// empty. Throws SealingFailed.
-qv_sdk::text::JsonObject replaced(const qv_sdk::text::JsonObject& stored, const qv_sdk::text::JsonObject& sent,
-                                  Secrecy secrecy, qv_sdk::Sealer& sealer);
+qv_sdk::text::JsonObject replace_values(const qv_sdk::text::JsonObject& stored, const qv_sdk::text::JsonObject& sent,
+                                        Secrecy secrecy, qv_sdk::Sealer& sealer);
 
 }  // namespace qv_core::settings

@@ -13,7 +13,7 @@
 namespace qv_core::storage {
 namespace {
 
-constexpr std::chrono::milliseconds BETWEEN_TRIES(2);
+constexpr std::chrono::milliseconds RETRY_INTERVAL(2);
 
 /// Retries while the database is busy. The switch reads the file and then writes it, and SQLite's own time-out doesn't
 /// cover that step: it fails at once if another connection is opening the same new file.
@@ -29,18 +29,18 @@ void set_journal_mode(Database& db, const Database::IsWorthWaiting& is_worth_wai
         throw;
       }
     }
-    std::this_thread::sleep_for(BETWEEN_TRIES);
+    std::this_thread::sleep_for(RETRY_INTERVAL);
   }
 }
 
 Database open(const std::filesystem::path& path, std::span<const Migration> migrations, const OpenOptions& options,
-              bool is_alone) {
+              bool is_exclusive) {
   const auto is_worth_waiting = [keeps_waiting = options.keeps_waiting](std::chrono::milliseconds waited) {
     return waited.count() < BUSY_TIMEOUT_MS || (keeps_waiting && keeps_waiting());
   };
   Database db(path);
   db.wait_for_locks(is_worth_waiting);  // first: all that follows may meet a lock
-  if (is_alone) {
+  if (is_exclusive) {
     db.execute("PRAGMA locking_mode = EXCLUSIVE");
   }
   check_version(db, migrations);  // before the journal mode, which is written into the file
@@ -60,7 +60,7 @@ Database open_database(const std::filesystem::path& path, std::span<const Migrat
     qv_sdk::platform::create_private_folder(path.parent_path());
   }
   try {
-    return open(path, migrations, options, /*is_alone=*/false);
+    return open(path, migrations, options, /*is_exclusive=*/false);
   } catch (const DatabaseError& error) {
     if (!options.can_be_alone || !error.is_out_of_space()) {
       throw;
@@ -68,8 +68,8 @@ Database open_database(const std::filesystem::path& path, std::span<const Migrat
   }
   // Two connections that open it at once in exclusive mode would each keep a lock, and wait for the other's until both
   // give up.
-  const std::lock_guard turn(mutex_for(path));
-  return open(path, migrations, options, /*is_alone=*/true);
+  const std::lock_guard lock(mutex_for(path));
+  return open(path, migrations, options, /*is_exclusive=*/true);
 }
 
 }  // namespace qv_core::storage

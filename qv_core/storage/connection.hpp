@@ -33,7 +33,7 @@ struct OpenOptions {
 ///
 /// LIKE ignores the case of ASCII letters only. To search in any script, compare `qv_search_form(column)` with a
 /// pattern that went through `search_form`. `qv_fold` is `casefold`: a project's database has an index on it, so its
-/// answers must never change.
+/// results must never change.
 Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations = {},
                        const OpenOptions& options = {});
 

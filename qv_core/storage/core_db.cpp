@@ -63,7 +63,7 @@ void v2(Database& db) {
 }
 
 // The rows of two owners aren't settings. Their keys are the ids of projects: `run-counts` holds what a project's last
-// run has counted (run/history.cpp), and `mounts` where the disk of its files is mounted (projects.cpp).
+// run has counted (run/history.cpp), and `mounts` where the disk of its files is mounted (destination_disk.cpp).
 void v3(Database& db) {
   db.execute(R"(CREATE TABLE setting (
       owner TEXT NOT NULL,

@@ -16,7 +16,7 @@ namespace {
 constexpr qv_sdk::Logger LOG("qv_core.storage.database");
 
 /// Statements whose text is put together for each call would otherwise pile up for the life of the core.
-constexpr std::size_t MAX_KEPT = 128;
+constexpr std::size_t MAX_CACHED = 128;
 
 struct Close {
   void operator()(sqlite3* handle) const { sqlite3_close_v2(handle); }
@@ -46,7 +46,7 @@ void call_text_function(sqlite3_context* call, int /*count*/, sqlite3_value** ar
 
 }  // namespace
 
-struct Database::Kept {
+struct Database::CachedStatement {
   Statement statement;
   std::uint64_t last_use = 0;
   bool is_running = false;
@@ -56,19 +56,19 @@ struct Database::Connection {
   std::thread::id owner = std::this_thread::get_id();
   std::unique_ptr<sqlite3, Close> handle;
   /// By SQL text. One text has two statements if it was run again while its rows were still being read.
-  std::unordered_multimap<std::string, Kept, HashOfText, std::equal_to<>> kept;
+  std::unordered_multimap<std::string, CachedStatement, HashOfText, std::equal_to<>> cached;
   std::uint64_t uses = 0;
   OnCommit on_commit;
   IsWorthWaiting is_worth_waiting;
-  std::chrono::steady_clock::time_point waits_since;
+  std::chrono::steady_clock::time_point waiting_since;
 
   bool wait(bool has_waited) {
     using namespace std::chrono;
     const steady_clock::time_point now = steady_clock::now();
     if (!has_waited) {
-      waits_since = now;
+      waiting_since = now;
     }
-    const auto waited = duration_cast<milliseconds>(now - waits_since);
+    const auto waited = duration_cast<milliseconds>(now - waiting_since);
     if (!is_worth_waiting(waited)) {
       return false;
     }
@@ -76,37 +76,37 @@ struct Database::Connection {
     return true;
   }
 
-  Kept& find_or_prepare(std::string_view sql) {
-    for (auto [same, end] = kept.equal_range(sql); same != end; ++same) {
+  CachedStatement& find_or_prepare(std::string_view sql) {
+    for (auto [same, end] = cached.equal_range(sql); same != end; ++same) {
       if (!same->second.is_running) {
         return same->second;
       }
     }
-    if (kept.size() >= MAX_KEPT) {
-      const auto stalest = std::ranges::min_element(
-          kept, {}, [](const auto& entry) { return std::pair(entry.second.is_running, entry.second.last_use); });
-      if (!stalest->second.is_running) {
-        kept.erase(stalest);
+    if (cached.size() >= MAX_CACHED) {
+      const auto oldest = std::ranges::min_element(
+          cached, {}, [](const auto& entry) { return std::pair(entry.second.is_running, entry.second.last_use); });
+      if (!oldest->second.is_running) {
+        cached.erase(oldest);
       }
     }
-    return kept.emplace(sql, Kept{Statement(handle.get(), sql)})->second;
+    return cached.emplace(sql, CachedStatement{Statement(handle.get(), sql)})->second;
   }
 };
 
-Statement& Database::Rows::statement() const { return kept_->statement; }
+Statement& Database::Rows::statement() const { return cached_->statement; }
 
-void Database::Rows::GiveBack::operator()(Kept* kept) const {
-  kept->statement.reset();
-  kept->is_running = false;
+void Database::Rows::ReturnToCache::operator()(CachedStatement* cached) const {
+  cached->statement.reset();
+  cached->is_running = false;
 }
 
 Database::Database() : connection_(std::make_unique<Connection>()) { switch_off_statistics(); }
 
 Database::Database(const std::filesystem::path& file) : Database() {
   // SQLite gives some relative names a meaning of their own: ":memory:", and all that begins with "file:".
-  const std::filesystem::path whole = std::filesystem::absolute(file);
-  qv_sdk::platform::create_private_file(whole);
-  open(whole, SQLITE_OPEN_READWRITE);
+  const std::filesystem::path absolute = std::filesystem::absolute(file);
+  qv_sdk::platform::create_private_file(absolute);
+  open(absolute, SQLITE_OPEN_READWRITE);
 }
 
 Database Database::open_immutable(const std::filesystem::path& file) {
@@ -152,25 +152,25 @@ void Database::wait_for_locks(IsWorthWaiting is_worth_it) {
 }
 
 bool Database::is_locked() {
-  const IsWorthWaiting usual = std::exchange(connection().is_worth_waiting, [](auto /*waited*/) { return false; });
+  const IsWorthWaiting previous = std::exchange(connection().is_worth_waiting, [](auto /*waited*/) { return false; });
   bool is_busy = false;
   try {
     transaction([] {});
   } catch (const DatabaseError& error) {
     is_busy = error.is_busy();
   }
-  connection_->is_worth_waiting = usual;
+  connection_->is_worth_waiting = previous;
   return is_busy;
 }
 
-void Database::leave_log_to(OnCommit on_commit) {
+void Database::delegate_flushing(OnCommit on_commit) {
   execute("PRAGMA synchronous = NORMAL");
   connection_->on_commit = std::move(on_commit);
-  const auto tell = [](void* listener, sqlite3* /*handle*/, const char* /*name*/, int log_pages) noexcept {
+  const auto report = [](void* listener, sqlite3* /*handle*/, const char* /*name*/, int log_pages) noexcept {
     (*static_cast<OnCommit*>(listener))(log_pages);
     return SQLITE_OK;
   };
-  sqlite3_wal_hook(handle(), tell, &connection_->on_commit);  // replaces SQLite's own hook, which moves the log
+  sqlite3_wal_hook(handle(), report, &connection_->on_commit);  // replaces SQLite's own hook, which moves the log
 }
 
 void Database::keep_log_on_close() {
@@ -199,11 +199,11 @@ Database::Connection& Database::connection() const {
 
 sqlite3* Database::handle() const { return connection().handle.get(); }
 
-Database::Kept& Database::prepare(std::string_view sql) {
-  Kept& kept = connection().find_or_prepare(sql);
-  kept.is_running = true;
-  kept.last_use = ++connection_->uses;
-  return kept;
+Database::CachedStatement& Database::prepare(std::string_view sql) {
+  CachedStatement& cached = connection().find_or_prepare(sql);
+  cached.is_running = true;
+  cached.last_use = ++connection_->uses;
+  return cached;
 }
 
 void Database::roll_back() {

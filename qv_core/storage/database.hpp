@@ -28,7 +28,7 @@ namespace qv_core::storage {
 /// where it is needed, and pass values only as parameters (see `Statement::bind`).
 class Database {
   struct Connection;
-  struct Kept;
+  struct CachedStatement;
 
  public:
   /// The rows of a running statement, to be iterated once. The statement holds its snapshot of the database until the
@@ -52,14 +52,14 @@ class Database {
 
    private:
     friend Database;
-    struct GiveBack {
-      void operator()(Kept* kept) const;
+    struct ReturnToCache {
+      void operator()(CachedStatement* cached) const;
     };
 
-    explicit Rows(Kept& kept) : kept_(&kept) {}
+    explicit Rows(CachedStatement& cached) : cached_(&cached) {}
     Statement& statement() const;
 
-    std::unique_ptr<Kept, GiveBack> kept_;
+    std::unique_ptr<CachedStatement, ReturnToCache> cached_;
   };
 
   /// Opens the file with SQLite's defaults. Call `open_database` instead, which also applies the core's settings. A
@@ -79,7 +79,7 @@ class Database {
   /// Runs a statement to its end. After an INSERT, UPDATE or DELETE, returns the number of rows that it changed.
   template <class... Values>
   std::int64_t execute(std::string_view sql, const Values&... values) {
-    const Rows run = start(sql, Statement::Keeping::BORROW, values...);
+    const Rows run = start(sql, Statement::BindMode::BORROW, values...);
     while (run.statement().step()) {
     }
     return changed_rows();
@@ -87,7 +87,7 @@ class Database {
 
   template <class... Values>
   [[nodiscard]] Rows query(std::string_view sql, const Values&... values) {
-    return start(sql, Statement::Keeping::COPY, values...);
+    return start(sql, Statement::BindMode::COPY, values...);
   }
 
   /// Returns the first column of the first row. If there is no row, returns an empty optional, or throws if `T` isn't
@@ -95,7 +95,7 @@ class Database {
   template <class T, class... Values>
     requires(!std::same_as<T, std::string_view> && !std::same_as<T, std::optional<std::string_view>>)
   T value(std::string_view sql, const Values&... values) {
-    const Rows run = start(sql, Statement::Keeping::BORROW, values...);
+    const Rows run = start(sql, Statement::BindMode::BORROW, values...);
     if (!run.statement().step()) {
       if constexpr (requires(T absent) { absent.has_value(); }) {
         return {};
@@ -163,7 +163,7 @@ class Database {
   /// through `value`, with RETURNING, is only reported when a later statement ends. The first commit of a new log still
   /// waits for the disk.
   using OnCommit = std::function<void(std::int64_t log_pages)>;
-  void leave_log_to(OnCommit on_commit);
+  void delegate_flushing(OnCommit on_commit);
 
   /// Makes the calling thread the owner of the connection. At first, that is the thread that opened it. On any other
   /// thread, all functions but this one and `close` throw a DatabaseError. The previous owner must not be using the
@@ -182,12 +182,12 @@ class Database {
   void open(const std::string& name, int flags);
 
   template <class... Values>
-  Rows start(std::string_view sql, Statement::Keeping keeping, const Values&... values) {
+  Rows start(std::string_view sql, Statement::BindMode bind_mode, const Values&... values) {
     Rows rows(prepare(sql));
-    rows.statement().bind(keeping, values...);
+    rows.statement().bind(bind_mode, values...);
     return rows;
   }
-  Kept& prepare(std::string_view sql);
+  CachedStatement& prepare(std::string_view sql);
   Connection& connection() const;
   sqlite3* handle() const;
   std::int64_t changed_rows() const;

@@ -11,9 +11,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr ClockSeconds LOOK_EVERY{60.0};
-constexpr ClockSeconds LULL{10.0};
-constexpr std::int64_t TOO_LONG = 4;  // at this many times a long log, no lull is waited for
+constexpr ClockSeconds CHECK_INTERVAL{60.0};
+constexpr ClockSeconds QUIET_TIME{10.0};
+constexpr std::int64_t FORCE_FACTOR = 4;  // how many times longer the log may become while commits keep coming
 
 /// Makes the first commit of a new log, which changes nothing. Even with `synchronous = NORMAL`, SQLite makes that
 /// commit wait for the disk, since remains of the old log could otherwise pass for a part of the new one.
@@ -27,13 +27,13 @@ bool move_log(Database& db, std::string_view mode) {
 }
 
 /// Moves the log into the database and begins a new one. Uses a connection of its own, so that the loop's stays free.
-/// `insists` blocks writers, so that the checkpoint finishes although commits keep coming.
-void start_log_over(const fs::path& file, bool insists) {
+/// `is_forced` blocks writers, so that the checkpoint finishes although commits keep coming.
+void start_log_over(const fs::path& file, bool is_forced) {
   Database db(file);
   db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));
   db.execute("PRAGMA synchronous = NORMAL");
   db.execute("PRAGMA journal_size_limit = 0");  // frees the disk space of the long log
-  if (move_log(db, "PASSIVE") && (!insists || move_log(db, "TRUNCATE"))) {
+  if (move_log(db, "PASSIVE") && (!is_forced || move_log(db, "TRUNCATE"))) {
     begin_log(db);
   }
 }
@@ -55,7 +55,7 @@ void Flusher::start() {
   db_.execute("PRAGMA wal_autocheckpoint = 0");  // or a long log of a killed core would be moved right here
   begin_log(db_);
   log_ = std::make_shared<qv_sdk::platform::File>(fs::path(db_.file()) += "-wal", qv_sdk::platform::File::Use::READ);
-  db_.leave_log_to([this](std::int64_t pages) {
+  db_.delegate_flushing([this](std::int64_t pages) {
     log_pages_ = pages;
     last_commit_ = clock_.monotonic();
     flushing_.note_change();
@@ -65,13 +65,13 @@ void Flusher::start() {
 
 /// Starts the log over only rarely: nobody else can commit while the new log's first commit waits for the disk.
 awaitable<ClockSeconds> Flusher::keep_log_short() {
-  const bool is_quiet = clock_.monotonic() - last_commit_ >= LULL;
-  if (log_pages_ >= long_log_ * (is_quiet ? 1 : TOO_LONG)) {
+  const bool is_quiet = clock_.monotonic() - last_commit_ >= QUIET_TIME;
+  if (log_pages_ >= long_log_ * (is_quiet ? 1 : FORCE_FACTOR)) {
     co_await until_flushed();  // throws if a flush has failed: a log with a gap on the disk could be left half moved
     log_pages_ = 0;            // until the next commit reports it
     co_await pool_.run([file = db_.file(), is_quiet] { start_log_over(file, !is_quiet); });
   }
-  co_return LOOK_EVERY;
+  co_return CHECK_INTERVAL;
 }
 
 awaitable<void> Flusher::close() {

@@ -16,7 +16,7 @@ namespace qv_core::storage {
 /// SQLite writes each commit to a log beside the database, and by default waits until that is on the disk. Here the
 /// pool waits instead: it flushes the log right away, for all commits that have come by then. A power cut can lose the
 /// latest commits, but never one without those after it, and never harms the database. So await `until_flushed` before
-/// an answer that confirms a change, and before a step that can't be undone if the change is lost.
+/// a response that confirms a change, and before a step that can't be undone if the change is lost.
 ///
 /// When the log has become long, the pool moves it into the database and begins a new one. Only then may a commit have
 /// to wait for the disk after all. So this is done rarely, and only after a lull in the commits, unless the log has

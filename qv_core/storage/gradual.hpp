@@ -56,14 +56,14 @@ struct GradualChange {
 /// match meanwhile may stay as it is.
 template <class... Values>
 std::int64_t change_gradually(Database& db, const GradualChange& change, const Values&... values) {
-  constexpr std::size_t AT_ONCE = 20'000;
+  constexpr std::size_t BATCH_SIZE = 20'000;
   const std::string search =
       fmt::format("SELECT rowid FROM {} WHERE ({}) AND rowid > ? ORDER BY rowid LIMIT ?", change.table, change.where);
   std::int64_t changed = 0;
   std::int64_t last = std::numeric_limits<std::int64_t>::min();
   while (true) {
     std::vector<std::int64_t> found;
-    for (const Row& row : db.query(search, values..., last, AT_ONCE)) {
+    for (const Row& row : db.query(search, values..., last, BATCH_SIZE)) {
       found.push_back(row.get<std::int64_t>(0));
     }
     changed += change_gradually(db, found, [&](const auto& some) {
@@ -71,7 +71,7 @@ std::int64_t change_gradually(Database& db, const GradualChange& change, const V
           fmt::format("{} WHERE ({}) AND rowid IN ({})", change.what, change.where, placeholders(some.size())),
           values..., some);
     });
-    if (found.size() < AT_ONCE) {
+    if (found.size() < BATCH_SIZE) {
       return changed;
     }
     last = found.back();

@@ -114,7 +114,8 @@ void v4(Database& db) {
   apply_statements(db, {"CREATE INDEX item_plugin_state ON item(plugin_id, state)", "DROP INDEX item_state"});
 }
 
-// The rowid can't serve as the order of arrival: a VACUUM may change it while an interface holds its place in the list.
+// The rowid can't serve as the order of arrival: a VACUUM may change it while an interface holds its position in the
+// list.
 void v5(Database& db) {
   apply_statements(db, {"ALTER TABLE item ADD COLUMN seq INTEGER", "ALTER TABLE item ADD COLUMN seen_at TEXT",
                         "ALTER TABLE item ADD COLUMN favorite INTEGER NOT NULL DEFAULT 0"});

@@ -6,8 +6,8 @@
 namespace qv_core::storage {
 
 /// A few megabytes on the installation's disk that the core reserves while it runs. When the disk is full, they are
-/// spent on the records that must be written as a person deletes files, which is how people make room, and on the last
-/// writes before the core ends.
+/// spent on the records that must be written as a person deletes files, which is how people free disk space, and on the
+/// last writes before the core ends.
 ///
 /// Every function may block on the disk.
 class ReservedSpace {
@@ -22,8 +22,8 @@ class ReservedSpace {
   void reserve() const;
   void release() const;
 
-  /// Reserves `bytes` for commits to `database`, which must be open. If the disk is full, takes them from the spare
-  /// room. Throws a std::filesystem::filesystem_error if there isn't enough even so.
+  /// Reserves `bytes` for commits to `database`, which must be open. If the disk is full, takes them from the reserved
+  /// space. Throws a std::filesystem::filesystem_error if there isn't enough even so.
   void claim(const std::filesystem::path& database, std::int64_t bytes = A_CHANGE) const;
 
  private:

@@ -18,18 +18,18 @@ namespace text = qv_sdk::text;
 
 namespace {
 
-/// SQLite reports `SQLITE_FULL` only if the disk itself is full. If a quota is used up, or one of its side files finds
-/// no room, it reports an I/O error, and the reason is in `errno`.
-bool is_lack_of_room(int code, int extended_code) {
+/// SQLite reports `SQLITE_FULL` only if the disk itself is full. If a quota is used up, or there is no space for one of
+/// its side files, it reports an I/O error, and the reason is in `errno`.
+bool is_disk_full(int code, int extended_code) {
   const std::error_code reason(errno, std::generic_category());
   return code == SQLITE_FULL || extended_code == SQLITE_IOERR_SHMSIZE ||
          (code == SQLITE_IOERR && platform::is_out_of_space(reason));
 }
 
-DatabaseError failure_of(sqlite3* connection) {
+DatabaseError error_of(sqlite3* connection) {
   using enum DatabaseError::Cause;
   const int code = sqlite3_errcode(connection);
-  if (is_lack_of_room(code, sqlite3_extended_errcode(connection))) {
+  if (is_disk_full(code, sqlite3_extended_errcode(connection))) {
     return DatabaseError(
         fmt::format("there is no room left on the disk for {}", sqlite3_db_filename(connection, "main")), NO_SPACE);
   }
@@ -88,9 +88,9 @@ int Row::type_of(int position) const {
 }
 
 // The message doesn't show the value: it may be a person's cookie.
-void Row::refuse(int position, std::string_view wanted) const {
+void Row::refuse(int position, std::string_view expected) const {
   throw DatabaseError(
-      fmt::format("column {} does not hold {}", text::quote(names_[static_cast<std::size_t>(position)]), wanted));
+      fmt::format("column {} does not hold {}", text::quote(names_[static_cast<std::size_t>(position)]), expected));
 }
 
 bool Row::is_null(int position) const { return type_of(position) == SQLITE_NULL; }
@@ -134,7 +134,7 @@ Statement::Statement(sqlite3* connection, std::string_view sql) {
   sqlite3_stmt* prepared = nullptr;
   const char* tail = nullptr;
   if (sqlite3_prepare_v2(connection, sql.data(), static_cast<int>(sql.size()), &prepared, &tail) != SQLITE_OK) {
-    throw failure_of(connection);
+    throw error_of(connection);
   }
   handle_.reset(prepared);
   // SQLite prepares the first statement of a text and ignores the rest, which would never run.
@@ -172,24 +172,24 @@ void Statement::put_real(double number) { check(sqlite3_bind_double(handle_.get(
 // An empty text may have a null pointer, which SQLite would store as NULL.
 void Statement::put_text(std::string_view text) {
   check(sqlite3_bind_text64(handle_.get(), ++bound_, text.empty() ? "" : text.data(), text.size(),
-                            keeping_ == Keeping::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC, SQLITE_UTF8));
+                            bind_mode_ == BindMode::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC, SQLITE_UTF8));
 }
 
 void Statement::put_blob(std::string_view bytes) {
   check(bytes.empty() ? sqlite3_bind_zeroblob(handle_.get(), ++bound_, 0)
                       : sqlite3_bind_blob64(handle_.get(), ++bound_, bytes.data(), bytes.size(),
-                                            keeping_ == Keeping::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC));
+                                            bind_mode_ == BindMode::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC));
 }
 
 void Statement::check_all_bound() const {
-  if (const int wanted = sqlite3_bind_parameter_count(handle_.get()); wanted != bound_) {
-    throw DatabaseError(fmt::format("the statement takes {} parameters, and got {}", wanted, bound_));
+  if (const int expected = sqlite3_bind_parameter_count(handle_.get()); expected != bound_) {
+    throw DatabaseError(fmt::format("the statement takes {} parameters, and got {}", expected, bound_));
   }
 }
 
 void Statement::check(int result) const {
   if (result != SQLITE_OK) {
-    throw failure_of(sqlite3_db_handle(handle_.get()));
+    throw error_of(sqlite3_db_handle(handle_.get()));
   }
 }
 

@@ -84,7 +84,7 @@ class Row {
   void learn_names();
   int position_of(std::string_view name) const;
   int type_of(int position) const;
-  [[noreturn]] void refuse(int position, std::string_view wanted) const;
+  [[noreturn]] void refuse(int position, std::string_view expected) const;
 
   bool is_null(int position) const;
   void read(int position, std::int64_t& number) const;
@@ -121,14 +121,14 @@ class Statement {
   Statement(sqlite3* connection, std::string_view sql);
 
   /// Whether SQLite copies the bound texts and blobs. `COPY` is needed if the run outlasts the parameters.
-  enum class Keeping { BORROW, COPY };
+  enum class BindMode { BORROW, COPY };
 
   /// Binds a value to every "?", in order: a number, a flag, a text, an enumeration, a `Blob`, `nullptr` or an optional
   /// of these. A list is bound to as many "?" as it has elements. Throws a DatabaseError if there are more or fewer
   /// values than "?".
   template <class... Values>
-  void bind(Keeping keeping, const Values&... values) {
-    keeping_ = keeping;
+  void bind(BindMode bind_mode, const Values&... values) {
+    bind_mode_ = bind_mode;
     bound_ = 0;
     (put(values), ...);
     check_all_bound();
@@ -183,7 +183,7 @@ class Statement {
   std::unique_ptr<sqlite3_stmt, Finalize> handle_;
   Row row_{nullptr};
   int names_of_plan_ = -1;
-  Keeping keeping_ = Keeping::COPY;
+  BindMode bind_mode_ = BindMode::COPY;
   int bound_ = 0;
 };
 

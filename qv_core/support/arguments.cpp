@@ -55,18 +55,19 @@ const Flag* find_flag(const CommandLine& line, std::string_view argument) {
     return nullptr;
   }
   const Flag* found = HELP.name.starts_with(name) ? &HELP : nullptr;
-  std::vector<std::string_view> fitting(found == nullptr ? 0 : 1, HELP.name);
+  std::vector<std::string_view> matching(found == nullptr ? 0 : 1, HELP.name);
   for (const Flag& flag : line.flags) {
     if (flag.name == name) {
       return &flag;
     }
     if (flag.name.starts_with(name)) {
       found = &flag;
-      fitting.push_back(flag.name);
+      matching.push_back(flag.name);
     }
   }
-  if (fitting.size() > 1) {
-    throw std::invalid_argument(fmt::format("ambiguous option: {} could match {}", argument, fmt::join(fitting, ", ")));
+  if (matching.size() > 1) {
+    throw std::invalid_argument(
+        fmt::format("ambiguous option: {} could match {}", argument, fmt::join(matching, ", ")));
   }
   return found;
 }
@@ -92,7 +93,7 @@ std::string_view take_value(const Flag& flag, std::string_view argument, std::sp
 
 /// Returns whether help was asked for. Throws std::invalid_argument for wrong arguments.
 bool read_flags(const CommandLine& line, std::span<const std::string> rest) {
-  std::set<const Flag*> given;
+  std::set<const Flag*> seen;
   std::vector<std::string_view> unknown;
   while (!rest.empty()) {
     const std::string_view argument = std::exchange(rest, rest.subspan(1)).front();
@@ -106,15 +107,15 @@ bool read_flags(const CommandLine& line, std::span<const std::string> rest) {
     }
     try {
       flag->apply(take_value(*flag, argument, rest));
-    } catch (const std::invalid_argument& complaint) {
-      throw std::invalid_argument(fmt::format("argument {}: {}", flag->name, complaint.what()));
+    } catch (const std::invalid_argument& error) {
+      throw std::invalid_argument(fmt::format("argument {}: {}", flag->name, error.what()));
     }
-    given.insert(flag);
+    seen.insert(flag);
   }
 
   std::vector<std::string_view> missing;
   for (const Flag& flag : line.flags) {
-    if (flag.required && !given.contains(&flag)) {
+    if (flag.required && !seen.contains(&flag)) {
       missing.push_back(flag.name);
     }
   }
@@ -129,21 +130,21 @@ bool read_flags(const CommandLine& line, std::span<const std::string> rest) {
 
 }  // namespace
 
-std::optional<EarlyEnd> CommandLine::read(std::span<const std::string> arguments) const {
+std::optional<EarlyExit> CommandLine::read(std::span<const std::string> arguments) const {
   try {
-    return read_flags(*this, arguments) ? std::optional(EarlyEnd{0, help_of(*this)}) : std::nullopt;
-  } catch (const std::invalid_argument& complaint) {
-    return EarlyEnd{USAGE_ERROR, fmt::format("{}{}: error: {}\n", usage_of(*this), program, complaint.what())};
+    return read_flags(*this, arguments) ? std::optional(EarlyExit{0, help_of(*this)}) : std::nullopt;
+  } catch (const std::invalid_argument& error) {
+    return EarlyExit{USAGE_ERROR, fmt::format("{}{}: error: {}\n", usage_of(*this), program, error.what())};
   }
 }
 
-std::int64_t int_value(std::string_view value, std::int64_t least, std::int64_t most) {
+std::int64_t int_value(std::string_view value, std::int64_t min, std::int64_t max) {
   const auto number = text::whole_number(text::trim(value));
   if (!number) {
     throw std::invalid_argument("invalid int value: " + text::quote(value));
   }
-  if (*number < least || *number > most) {
-    throw std::invalid_argument(fmt::format("{} is not between {} and {}", *number, least, most));
+  if (*number < min || *number > max) {
+    throw std::invalid_argument(fmt::format("{} is not between {} and {}", *number, min, max));
   }
   return *number;
 }

@@ -24,7 +24,7 @@ struct Flag {
 
 /// What the process must print before it exits with `code`: the help on standard output for 0, otherwise an error on
 /// standard error.
-struct EarlyEnd {
+struct EarlyExit {
   int code;
   std::string text;
 };
@@ -34,12 +34,12 @@ struct CommandLine {
   std::string_view description;
   std::vector<Flag> flags;
 
-  /// Calls `apply` of each given flag with its value. Returns an `EarlyEnd` if the process must exit: the help was
+  /// Calls `apply` of each given flag with its value. Returns an `EarlyExit` if the process must exit: the help was
   /// asked for, or the arguments are wrong.
-  std::optional<EarlyEnd> read(std::span<const std::string> arguments) const;
+  std::optional<EarlyExit> read(std::span<const std::string> arguments) const;
 };
 
-/// Returns the value of a flag that takes a whole number from `least` to `most`. Throws std::invalid_argument.
-std::int64_t int_value(std::string_view value, std::int64_t least, std::int64_t most);
+/// Returns the value of a flag that takes a whole number from `min` to `max`. Throws std::invalid_argument.
+std::int64_t int_value(std::string_view value, std::int64_t min, std::int64_t max);
 
 }  // namespace qv_core

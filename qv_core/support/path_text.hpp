@@ -5,7 +5,7 @@
 #include <string_view>
 
 /// Compares paths by their text alone. The disk isn't asked, since a share that is switched off takes minutes to
-/// answer. A link and its target therefore count as two folders.
+/// respond. A link and its target therefore count as two folders.
 namespace qv_core {
 
 enum class PathGrammar { POSIX, WINDOWS };

@@ -31,26 +31,26 @@ std::string escape(std::string_view& pattern) {
     return "\\x0b";
   }
   const std::size_t digits = pattern.starts_with('u') ? 4 : pattern.starts_with('U') ? 8 : 0;
-  const std::string_view taken = pattern.substr(0, 1 + digits);
-  pattern.remove_prefix(taken.size());
-  const auto point = digits > 0 ? text::hex_prefix(taken.substr(1), digits) : std::nullopt;
-  return point ? fmt::format("\\x{{{:x}}}", *point) : fmt::format("\\{}", taken);
+  const std::string_view escaped = pattern.substr(0, 1 + digits);
+  pattern.remove_prefix(escaped.size());
+  const auto point = digits > 0 ? text::hex_prefix(escaped.substr(1), digits) : std::nullopt;
+  return point ? fmt::format("\\x{{{:x}}}", *point) : fmt::format("\\{}", escaped);
 }
 
 /// What follows the bracket that opens a set. Python knows no classes like "[:alpha:]" there.
 std::string set(std::string_view& pattern) {
-  std::string spelled = consume_prefix(pattern, "^") ? "[^" : "[";
+  std::string converted = consume_prefix(pattern, "^") ? "[^" : "[";
   for (bool first = true; !pattern.empty() && (first || !pattern.starts_with(']')); first = false) {
     const char c = pattern.front();
     pattern.remove_prefix(1);
-    spelled += c == '\\' ? escape(pattern) : std::string(text::contains("[]:.=", {&c, 1}) ? "\\" : "") + c;
+    converted += c == '\\' ? escape(pattern) : std::string(text::contains("[]:.=", {&c, 1}) ? "\\" : "") + c;
   }
-  return spelled;
+  return converted;
 }
 
 /// Returns whether the pattern, of which the brace is removed, goes on as a count like "{,3}". Older versions of PCRE2
 /// take that for plain text.
-bool lacks_least(std::string_view pattern) {
+bool lacks_minimum(std::string_view pattern) {
   const std::size_t end = pattern.find_first_not_of("0123456789", 1);
   return pattern.starts_with(',') && end != std::string_view::npos && pattern[end] == '}';
 }
@@ -58,34 +58,34 @@ bool lacks_least(std::string_view pattern) {
 /// The flags that a pattern may begin with, of which PCRE2 writes "a" and "u" in another way.
 std::string flags(std::string_view& pattern) {
   const std::size_t end = pattern.starts_with("(?") ? pattern.find_first_not_of("aimsux", 2) : pattern.size();
-  std::string given;
+  std::string letters;
   if (end < pattern.size() && pattern[end] == ')') {
-    given = pattern.substr(2, end - 2);
+    letters = pattern.substr(2, end - 2);
     pattern.remove_prefix(end + 1);
   }
-  const bool is_ascii = std::erase(given, 'a') > 0;
-  std::erase(given, 'u');
-  return fmt::format("{}(?{})", is_ascii ? "" : "(*UCP)", given);
+  const bool is_ascii = std::erase(letters, 'a') > 0;
+  std::erase(letters, 'u');
+  return fmt::format("{}(?{})", is_ascii ? "" : "(*UCP)", letters);
 }
 
 /// Returns Python's pattern in PCRE2's spelling. The two dialects are the same, but for a few spellings that would
 /// silently mean something else.
-std::string respelled(std::string_view pattern) {
-  std::string spelled = fmt::format("(*LIMIT_MATCH={})(*LIMIT_HEAP={})(*LF){}", MAX_STEPS, MAX_KIB, flags(pattern));
+std::string in_pcre2_syntax(std::string_view pattern) {
+  std::string converted = fmt::format("(*LIMIT_MATCH={})(*LIMIT_HEAP={})(*LF){}", MAX_STEPS, MAX_KIB, flags(pattern));
   while (!pattern.empty()) {
     const char c = pattern.front();
     pattern.remove_prefix(1);
     if (c == '\\') {
-      spelled += escape(pattern);
+      converted += escape(pattern);
     } else if (c == '[') {
-      spelled += set(pattern);
-    } else if (c == '{' && lacks_least(pattern)) {
-      spelled += "{0";
+      converted += set(pattern);
+    } else if (c == '{' && lacks_minimum(pattern)) {
+      converted += "{0";
     } else {
-      spelled += c;
+      converted += c;
     }
   }
-  return spelled;
+  return converted;
 }
 
 [[noreturn]] void refuse(int code) {
@@ -94,16 +94,16 @@ std::string respelled(std::string_view pattern) {
   throw PatternError(reinterpret_cast<const char*>(reason.data()));
 }
 
-bool matches(std::string_view pattern, std::string_view value, std::uint32_t place_of_match) {
-  const std::string spelled = respelled(pattern);
-  int fault = 0;
-  PCRE2_SIZE place = 0;
+bool matches(std::string_view pattern, std::string_view value, std::uint32_t anchoring) {
+  const std::string converted = in_pcre2_syntax(pattern);
+  int error_code = 0;
+  PCRE2_SIZE error_offset = 0;
   const std::unique_ptr<pcre2_code, decltype(&pcre2_code_free)> code(
-      pcre2_compile(reinterpret_cast<PCRE2_SPTR>(spelled.data()), spelled.size(),
-                    PCRE2_UTF | PCRE2_NEVER_BACKSLASH_C | place_of_match, &fault, &place, nullptr),
+      pcre2_compile(reinterpret_cast<PCRE2_SPTR>(converted.data()), converted.size(),
+                    PCRE2_UTF | PCRE2_NEVER_BACKSLASH_C | anchoring, &error_code, &error_offset, nullptr),
       pcre2_code_free);
   if (!code) {
-    refuse(fault);
+    refuse(error_code);
   }
   if (!text::is_utf8(value)) {
     return false;

@@ -19,9 +19,9 @@ void WriteBehind::note_change() {
 awaitable<void> WriteBehind::write_all() {
   try {
     while (written_ < changes_) {
-      const std::uint64_t taken_along = changes_;
+      const std::uint64_t included = changes_;
       co_await write_();
-      written_ = taken_along;
+      written_ = included;
       progress_.notify();
     }
     is_writing_ = false;
@@ -33,8 +33,8 @@ awaitable<void> WriteBehind::write_all() {
 }
 
 awaitable<void> WriteBehind::until_written() {
-  const std::uint64_t wanted = changes_;
-  co_await progress_.wait([&] { return written_ >= wanted || failure_; });
+  const std::uint64_t target = changes_;
+  co_await progress_.wait([&] { return written_ >= target || failure_; });
   if (failure_) {
     std::rethrow_exception(failure_);
   }

@@ -59,7 +59,7 @@ class BookmarksTest : public testing::Test {
   }
 
   /// Stores an icon, and returns a member of the result, or the message of the refusal.
-  std::string kept(const Json& address, const std::string& picture, std::string_view member) {
+  std::string store_icon(const Json& address, const std::string& picture, std::string_view member) {
     try {
       return to_text(bookmarks.keep_icon(address, picture)[member]);
     } catch (const BookmarkError& error) {
@@ -68,7 +68,7 @@ class BookmarksTest : public testing::Test {
   }
 
   static JsonObject read(const std::string& json) { return read_json(json).as<JsonObject>(); }
-  int announced() {
+  int published() {
     int count = 0;
     while (const auto event = interface.next()) {
       EXPECT_EQ(event->name, BOOKMARKS_CHANGED);
@@ -88,7 +88,7 @@ class BookmarksTest : public testing::Test {
 TEST_F(BookmarksTest, MoveToPosition) {
   const struct {
     std::int64_t id;
-    std::string place;
+    std::string target;
     std::string after;
   } cases[] = {
       {2, R"({"position": 2})", "B C A D F(E G())"},
@@ -101,13 +101,13 @@ TEST_F(BookmarksTest, MoveToPosition) {
       {8, R"({"position": 0, "parent": 1})", "G() A B C D F(E)"},
       {6, R"({"position": 0})", "F(E G()) A B C D"},
   };
-  for (const auto& [id, place, after] : cases) {
+  for (const auto& [id, target, after] : cases) {
     fill();
-    const JsonObject moved = bookmarks.move(id, read(place));
+    const JsonObject moved = bookmarks.move(id, read(target));
     EXPECT_EQ(moved["id"], Json(id));
-    EXPECT_EQ(all(), after) << id << place;
+    EXPECT_EQ(all(), after) << id << target;
   }
-  EXPECT_EQ(announced(), std::size(cases));
+  EXPECT_EQ(published(), std::size(cases));
 }
 
 TEST_F(BookmarksTest, RemoveAndRestore) {
@@ -122,7 +122,7 @@ TEST_F(BookmarksTest, RemoveAndRestore) {
   EXPECT_EQ(titles(JsonArray{bookmarks.remove(6)["removed"]}), "F(E G())");
   EXPECT_EQ(all(), "A B C D");
   EXPECT_EQ(db.value<std::int64_t>("SELECT COUNT(*) FROM bookmark"), 5);
-  EXPECT_EQ(announced(), 3);
+  EXPECT_EQ(published(), 3);
 }
 
 TEST_F(BookmarksTest, AddAndEditLinks) {
@@ -139,7 +139,7 @@ TEST_F(BookmarksTest, AddAndEditLinks) {
   EXPECT_EQ(
       bookmarks.add({{"parent", 6}, {"url", "http://" + std::string(MAX_URL - 7, 'x')}, {"position", 0}})["title"],
       Json(""));
-  EXPECT_EQ(announced(), 6);
+  EXPECT_EQ(published(), 6);
 
   db.execute("UPDATE bookmark SET url = 'about:blank' WHERE id = 2");  // not a web address, and so without an icon
   EXPECT_EQ(all().substr(0, 4), "A B ");
@@ -182,7 +182,7 @@ TEST_F(BookmarksTest, ErrorsChangeNothing) {
     EXPECT_EQ(refusal<BookmarkError>([&] { action(bookmarks); }), expected);
   }
   EXPECT_EQ(all(), "A B C D F(E G())");
-  EXPECT_EQ(announced(), 0);
+  EXPECT_EQ(published(), 0);
 }
 
 TEST_F(BookmarksTest, IconsBySite) {
@@ -207,7 +207,7 @@ TEST_F(BookmarksTest, IconsBySite) {
       {"data:text/html,a", nullptr},
   };
   for (const auto& [address, site] : sites) {
-    EXPECT_EQ(kept(address, PNG, "site"), site != nullptr ? site : "not a web address: " + quote(address));
+    EXPECT_EQ(store_icon(address, PNG, "site"), site != nullptr ? site : "not a web address: " + quote(address));
   }
 
   const auto first_icon = [this] { return bookmarks.edit(2, {})["icon"]; };
@@ -236,14 +236,14 @@ TEST_F(BookmarksTest, IconTypesAndSizes) {
       {"", refused},
   };
   for (const auto& [picture, type] : pictures) {
-    EXPECT_EQ(kept("http://a", picture, "type"), type);
+    EXPECT_EQ(store_icon("http://a", picture, "type"), type);
   }
-  announced();
+  published();
   const std::string too_big(MAX_ICON + 1, 'x');
-  EXPECT_EQ(kept(1, too_big, ""), "an icon's site must be a web address");
-  EXPECT_EQ(kept("http://a", too_big, ""), "an icon is at most 262144 bytes");
-  EXPECT_EQ(kept("http://" + too_big, PNG, ""), "an icon's site must be a web address");
-  EXPECT_EQ(announced(), 0);
+  EXPECT_EQ(store_icon(1, too_big, ""), "an icon's site must be a web address");
+  EXPECT_EQ(store_icon("http://a", too_big, ""), "an icon is at most 262144 bytes");
+  EXPECT_EQ(store_icon("http://" + too_big, PNG, ""), "an icon's site must be a web address");
+  EXPECT_EQ(published(), 0);
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ class Cleanup : public testing::Test {
     fs::create_symlink("circle", root / "circle");
   }
 
-  std::set<std::string> left() const {
+  std::set<std::string> remaining() const {
     std::set<std::string> names;
     for (const auto& entry : fs::recursive_directory_iterator(home.path())) {
       names.insert(fs::relative(entry.path().parent_path(), home.path()) / entry.path().filename());
@@ -61,8 +61,8 @@ TEST_F(Cleanup, PathsInsideDestination) {
       {"a/..", ""},         {"a/b/../..", ""},       {"..", ""},       {"way out/theirs", ""},
       {"a/../../ours", ""}, {"/etc/passwd", ""},     {"3\0.jpg"s, ""},
   };
-  for (const auto& [recorded, place] : cases) {
-    EXPECT_EQ(inside(root, recorded).value_or(""), place.empty() ? fs::path() : root / place) << recorded;
+  for (const auto& [recorded, expected] : cases) {
+    EXPECT_EQ(inside(root, recorded).value_or(""), expected.empty() ? fs::path() : root / expected) << recorded;
   }
 }
 
@@ -79,16 +79,16 @@ TEST_F(Cleanup, RemoveDownloadsAndEmptyFolders) {
   const Removal removal = remove_downloads(root, recorded);
   EXPECT_EQ(removal.files_removed, 4);
   EXPECT_EQ(removal.files_kept, 5);
-  EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
-                                           "ours/circle", "ours/empty", "ours/empty/.hidden", "ours/folder",
-                                           "ours/shortcut", "ours/way out", "outside/theirs"}));
+  EXPECT_EQ(remaining(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y",
+                                                "ours/a/y/theirs", "ours/circle", "ours/empty", "ours/empty/.hidden",
+                                                "ours/folder", "ours/shortcut", "ours/way out", "outside/theirs"}));
 }
 
 TEST_F(Cleanup, KeepFilesOfOthers) {
-  DownloadRemover clearance(root);
-  clearance.keep(std::vector<std::string>{"shortcut/c/1", "3"});
-  clearance.remove(std::vector<std::string>{"a/b/c/1", "a/x/2"});
-  const Removal removal = clearance.finish();
+  DownloadRemover remover(root);
+  remover.keep(std::vector<std::string>{"shortcut/c/1", "3"});
+  remover.remove(std::vector<std::string>{"a/b/c/1", "a/x/2"});
+  const Removal removal = remover.finish();
   EXPECT_EQ(removal.files_removed, 1);
   EXPECT_EQ(removal.files_kept, 1);
   EXPECT_TRUE(fs::exists(root / "a/b/c/1"));
@@ -98,13 +98,14 @@ TEST_F(Cleanup, KeepFilesOfOthers) {
 TEST_F(Cleanup, RemoveDestinationIfEmpty) {
   remove_downloads(root, recorded);
   EXPECT_FALSE(remove_if_empty(root));
-  EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
-                                           "ours/circle", "ours/shortcut", "ours/way out", "outside/theirs"}));
+  EXPECT_EQ(remaining(),
+            (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
+                                   "ours/circle", "ours/shortcut", "ours/way out", "outside/theirs"}));
 
   const std::string rest[] = {"3", "a/y/theirs", "circle", "shortcut", "way out"};
   remove_downloads(root, rest);
   EXPECT_TRUE(remove_if_empty(root));
-  EXPECT_EQ(left(), (std::set<std::string>{"./outside", "outside/theirs"}));
+  EXPECT_EQ(remaining(), (std::set<std::string>{"./outside", "outside/theirs"}));
 }
 
 }  // namespace

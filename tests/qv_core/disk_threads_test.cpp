@@ -16,16 +16,16 @@ namespace {
 TEST(DiskThreads, TimeoutUntilDiskResponds) {
   const TemporaryFolder home;
   loop::EventLoop loop;
-  constexpr RealSeconds PATIENCE(0.5);
+  constexpr RealSeconds TIMEOUT(0.5);
   constexpr RealSeconds MOMENT(0.01);
-  DiskThreads disks(loop.executor(), PATIENCE);
+  DiskThreads disks(loop.executor(), TIMEOUT);
   std::atomic<std::size_t> begun = 0;
   std::latch is_back(1);
-  const auto complaint = [&]() -> awaitable<std::string> {
+  const auto error_message = [&]() -> awaitable<std::string> {
     try {
       co_await disks.run(home.path(), [] {});
-    } catch (const DiskTimeout& silent) {
-      co_return silent.what();
+    } catch (const DiskTimeout& error) {
+      co_return error.what();
     }
     co_return "";
   };
@@ -33,29 +33,29 @@ TEST(DiskThreads, TimeoutUntilDiskResponds) {
     while (begun != DiskThreads::MAX_THREADS) {
       co_await loop::sleep(MOMENT);
     }
-    const RealSeconds asked = qv_sdk::real_monotonic();
+    const RealSeconds start = qv_sdk::real_monotonic();
     EXPECT_EQ(
-        co_await complaint(),
+        co_await error_message(),
         fmt::format("The folder “{}” doesn't answer. Its disk or server may be asleep or away.", home.path().string()));
-    EXPECT_GE(qv_sdk::real_monotonic() - asked, PATIENCE);
-    EXPECT_NE((co_await loop::with_limit(complaint(), PATIENCE / 2)).value_or(""), "") << "which is known now";
+    EXPECT_GE(qv_sdk::real_monotonic() - start, TIMEOUT);
+    EXPECT_NE((co_await loop::with_limit(error_message(), TIMEOUT / 2)).value_or(""), "") << "which is known now";
     co_await disks.until_timeout(home.path());
     is_back.count_down();
-    while (!(co_await complaint()).empty()) {
+    while (!(co_await error_message()).empty()) {
       co_await loop::sleep(MOMENT);
     }
   };
   const auto all = [&]() -> awaitable<void> {
-    std::vector<awaitable<void>> works;
-    works.reserve(DiskThreads::MAX_THREADS + 1);
+    std::vector<awaitable<void>> tasks;
+    tasks.reserve(DiskThreads::MAX_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MAX_THREADS; ++i) {
-      works.push_back(disks.run(home.path(), [&] {
+      tasks.push_back(disks.run(home.path(), [&] {
         ++begun;
         is_back.wait();
       }));
     }
-    works.push_back(test());
-    co_await loop::all(std::move(works));
+    tasks.push_back(test());
+    co_await loop::all(std::move(tasks));
     co_await disks.close();
   };
   loop.run(all());

@@ -51,11 +51,11 @@ TEST(FileName, TrimmingAndErrors) {
       {times(121, "a"), "a file name cannot be longer than 120 characters"},
       {times(86, "写"), "a file name cannot be longer than 255 bytes"},
   };
-  for (const auto& [typed, answer] : cases) {
+  for (const auto& [typed, expected] : cases) {
     try {
-      EXPECT_EQ(qv_core::filename::check_file_name(typed), answer);
+      EXPECT_EQ(qv_core::filename::check_file_name(typed), expected);
     } catch (const qv_core::filename::BadFileName& reason) {
-      EXPECT_EQ(reason.what(), answer);
+      EXPECT_EQ(reason.what(), expected);
     }
   }
 }

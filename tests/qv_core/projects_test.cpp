@@ -354,7 +354,7 @@ TEST_F(Projects, ChangesArePublishedOnce) {
     projects.rename(id, "other");
     projects.set_sources(id, {});
   };
-  EXPECT_EQ(refusal<ProjectError>([&] { projects.together(half_wrong); }), "a project needs at least one source");
+  EXPECT_EQ(refusal<ProjectError>([&] { projects.transaction(half_wrong); }), "a project needs at least one source");
   EXPECT_EQ(projects.get(id).name, "Name");
   EXPECT_EQ(projects.set_tags(id, {"b", " a", "a ", "", "B"}).tags, (std::vector<std::string>{"B", "a", "b"}));
   EXPECT_THAT(changes, ElementsAre("updated"));
@@ -362,7 +362,8 @@ TEST_F(Projects, ChangesArePublishedOnce) {
 
 TEST_F(Projects, DestinationsOfNewProjects) {
   const auto work = [&]() -> awaitable<void> {
-    const auto place = [&](std::string name, std::optional<fs::path> destination) -> awaitable<std::string> {
+    const auto stored_destination = [&](std::string name,
+                                        std::optional<fs::path> destination) -> awaitable<std::string> {
       const Project made = co_await projects.create({.name = name, .sources = {"a.example"}}, destination);
       const auto stored = core_db.value<std::string>("SELECT destination FROM project WHERE id = ?", made.id);
       EXPECT_EQ(projects.load_destination(stored), made.destination);
@@ -370,10 +371,10 @@ TEST_F(Projects, DestinationsOfNewProjects) {
       co_return std::regex_replace(stored, std::regex(made.id), "ID");
     };
     const std::string root = home.path();
-    EXPECT_EQ(co_await place("Pics: 1/2", {}), "downloads/Pics 1 2");
-    EXPECT_EQ(co_await place("???", {}), "downloads/ID");
-    EXPECT_EQ(co_await place("a", root + "/stick/x/../y"), "y");
-    EXPECT_EQ(co_await place("a", " " + root + "/elsewhere "), root + "/elsewhere");
+    EXPECT_EQ(co_await stored_destination("Pics: 1/2", {}), "downloads/Pics 1 2");
+    EXPECT_EQ(co_await stored_destination("???", {}), "downloads/ID");
+    EXPECT_EQ(co_await stored_destination("a", root + "/stick/x/../y"), "y");
+    EXPECT_EQ(co_await stored_destination("a", " " + root + "/elsewhere "), root + "/elsewhere");
   };
   loop.run(work());
   EXPECT_EQ(projects.with_source(" https://a.example ").size(), 4);
@@ -426,10 +427,10 @@ TEST_F(Projects, DeletionFinishedAfterKill) {
 
 TEST_F(Projects, TrashLimit) {
   const auto names = [&] {
-    return fmt::format(
-        "{}",
-        fmt::join(trash.list() | std::views::transform([](const DeletedProject& record) { return record.recipe.name; }),
-                  " "));
+    return fmt::format("{}", fmt::join(trash.list() | std::views::transform([](const DeletedProject& record) {
+                                         return record.project.name;
+                                       }),
+                                       " "));
   };
   const auto drop = [&](const std::string& name) { trash.remember(create({.name = name}), false); };
   for (const char* name : {"a", "b", "c"}) {
@@ -486,12 +487,12 @@ TEST_F(Projects, RememberedAnswersAndSettings) {
   DomainMemory(sites).remember(site_host("https://me@WWW.Site.example:8080/a"), "a",
                                object(R"({"p": 5, "password": "S3CRET"})"),
                                object(R"({"s": {"k": "S3CRET", "x": 1}})"));
-  const std::string order = "{'plugin_id': 'a', 'settings': {'p': 5}, 'section_settings': {'s': {'x': 1}}}";
-  EXPECT_EQ(repr(*sites.for_host("site.example")), order);
+  const std::string site_choices = "{'plugin_id': 'a', 'settings': {'p': 5}, 'section_settings': {'s': {'x': 1}}}";
+  EXPECT_EQ(repr(*sites.for_host("site.example")), site_choices);
   EXPECT_THAT(table(core_db, "SELECT settings, section_settings FROM domain_choice"),
               testing::Not(HasSubstr("S3CRET")));
   core_db.execute(R"(UPDATE domain_choice SET settings = '{"p": 5, "password": "S3CRET"}')");
-  EXPECT_EQ(repr(*sites.for_host("site.example")), order);
+  EXPECT_EQ(repr(*sites.for_host("site.example")), site_choices);
   EXPECT_EQ(sites.for_host(site_host("magnet:?xt=a")), std::nullopt);
 }
 

@@ -45,7 +45,7 @@ JsonObject remove_bookmark(const Call& call, std::int64_t id) { return call.serv
 
 http::Response bookmark_icon(const Call& call, const std::string& site) {
   bookmarks::Icon icon = call.services.bookmarks.icon(site);
-  http::Response response{200, STRANGERS_HEADERS, std::move(icon.bytes)};
+  http::Response response{200, UNTRUSTED_HEADERS, std::move(icon.bytes)};
   response.headers.add("Content-Type", std::move(icon.type));
   response.headers.add("Cache-Control", "private, max-age=604800");
   return response;

@@ -21,16 +21,16 @@ awaitable<JsonObject> browse_folder(const Call& call, std::optional<std::string>
         {"path", nullptr}, {"parent", nullptr}, {"entries", wire_form(browse::roots())}, {"root", true}};
   }
   const browse::Listing found =
-      co_await call.services.disks.run(browse::place_of(*path), [path] { return browse::listing(*path); });
+      co_await call.services.disks.run(browse::typed_path(*path), [path] { return browse::listing(*path); });
   co_return JsonObject{
       {"path", found.resolved}, {"parent", found.parent}, {"entries", wire_form(found.children)}, {"root", false}};
 }
 
 awaitable<JsonObject> create_directory(const Call& call, JsonObject body) {
   const std::string path = text_member(body["path"]);
-  const std::string made = co_await call.services.disks.run(
-      browse::place_of(path), [path, name = text_member(body["name"])] { return browse::create(path, name); });
-  co_return JsonObject{{"path", made}};
+  const std::string created = co_await call.services.disks.run(
+      browse::typed_path(path), [path, name = text_member(body["name"])] { return browse::create(path, name); });
+  co_return JsonObject{{"path", created}};
 }
 
 }  // namespace qv_core::api

@@ -49,15 +49,15 @@ class EventWriter {
   Listener& listener_;
 };
 
-awaitable<void> send_events(EventWriter telling, Listener& listener, const http::Send& send) {
-  co_await send(telling.opening());
+awaitable<void> send_events(EventWriter writer, Listener& listener, const http::Send& send) {
+  co_await send(writer.opening());
   while (true) {
     const bool has_news = co_await listener.wait(loop::after(in_real_time(EVENTS_PING_SECONDS)));
-    co_await send(has_news ? telling.take_frames() : ": ping\n\n");
+    co_await send(has_news ? writer.take_frames() : ": ping\n\n");
   }
 }
 
-awaitable<void> follow(CoreServices& core, std::string locale, const http::Send& send) {
+awaitable<void> stream_to_client(CoreServices& core, std::string locale, const http::Send& send) {
   Listener listener = core.events.join(std::move(locale));
   // A client that has stopped reading blocks `send`, so the overflow has to end the stream from outside.
   co_await loop::race(send_events(EventWriter(core, listener), listener, send), listener.until_overflowed());
@@ -74,7 +74,7 @@ http::Response event_stream(std::function<awaitable<void>(const http::Send& send
 }
 
 http::Response stream_events(const Call& call, std::string locale) {
-  return event_stream(std::bind_front(follow, std::ref(call.services), std::move(locale)));
+  return event_stream(std::bind_front(stream_to_client, std::ref(call.services), std::move(locale)));
 }
 
 }  // namespace qv_core::api

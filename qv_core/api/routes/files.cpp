@@ -24,12 +24,12 @@ constexpr const char* NO_FILE = "no file for this item";
 constexpr const char* NO_PICTURE = "this file has no picture in it";
 
 /// Up to this many files are counted anew for each page of their list, which takes a millisecond.
-constexpr std::int64_t QUICKLY_COUNTED = 10'000;
+constexpr std::int64_t MAX_RECOUNTED = 10'000;
 
 constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< how long a request waits while its thumbnail is made
 
 /// Returns `look(records)`, or a default value if the project has no records.
-auto look_up(const Call& call, const std::string& project_id, const auto& look) {
+auto read_records(const Call& call, const std::string& project_id, const auto& look) {
   const CoreServices& core = call.services;
   return core.pool.run(
       [=, plugin_id = core.projects.get(project_id).plugin_id, project_dir = core.paths.project_dir(project_id)] {
@@ -38,7 +38,7 @@ auto look_up(const Call& call, const std::string& project_id, const auto& look) 
 }
 
 auto path_of(const Call& call, const std::string& project_id, const std::string& key) {
-  return look_up(call, project_id, [=](run::ProjectRegistry& records) { return records.files().path_of(key); });
+  return read_records(call, project_id, [=](run::ProjectRegistry& records) { return records.files().path_of(key); });
 }
 
 /// Where an item's file is, if it is there at all.
@@ -62,21 +62,21 @@ awaitable<FileLocation> locate_file(const Call& call, std::string project_id, st
 }
 
 /// Like `locate_file`, but also throws if no file is there.
-awaitable<FileLocation> place_of_standing(const Call& call, std::string project_id,
-                                          std::optional<std::string> recorded) {
-  FileLocation place = co_await locate_file(call, std::move(project_id), std::move(recorded));
-  const auto is_there = [path = place.path] {
+awaitable<FileLocation> locate_existing_file(const Call& call, std::string project_id,
+                                             std::optional<std::string> recorded) {
+  FileLocation location = co_await locate_file(call, std::move(project_id), std::move(recorded));
+  const auto is_there = [path = location.path] {
     std::error_code unknown;
     return fs::is_regular_file(path, unknown);
   };
-  if (!co_await place.disk->run(is_there)) {
+  if (!co_await location.disk->run(is_there)) {
     throw http::HttpError(404, NO_FILE);
   }
-  co_return place;
+  co_return location;
 }
 
 /// Looks for the recorded files of a project. What it finds is never stored, since the disk may only be unplugged. A
-/// file that a link has on another disk isn't looked for, and counts as there: that disk may not answer.
+/// file that a link has on another disk isn't looked for, and counts as there: that disk may not respond.
 class RecordedFiles {
  public:
   explicit RecordedFiles(const fs::path& destination) : destination_(qv_sdk::platform::real_path(destination)) {}
@@ -110,14 +110,14 @@ std::optional<bool> mark_in(const JsonObject& body, std::string_view name) {
 
 }  // namespace
 
-run::Selection ListQuery::bind(const RequestParameters& given) {
-  return {.state = OptionalQuery<>{"state"}.bind(given),
-          .unseen = Query<bool>{"unseen", false}.bind(given),
-          .favorite = Query<bool>{"favorite", false}.bind(given),
-          .category = OptionalQuery<>{"category"}.bind(given),
-          .search = OptionalQuery<>{"search"}.bind(given),
-          .order = Query<>{"order", std::string(run::ARRIVAL)}.bind(given),
-          .descending = Query<>{"dir", "asc"}.bind(given) == "desc"};
+run::Selection ListQuery::bind(const RequestParameters& raw) {
+  return {.state = OptionalQuery<>{"state"}.bind(raw),
+          .unseen = Query<bool>{"unseen", false}.bind(raw),
+          .favorite = Query<bool>{"favorite", false}.bind(raw),
+          .category = OptionalQuery<>{"category"}.bind(raw),
+          .search = OptionalQuery<>{"search"}.bind(raw),
+          .order = Query<>{"order", std::string(run::ARRIVAL)}.bind(raw),
+          .descending = Query<>{"dir", "asc"}.bind(raw) == "desc"};
 }
 
 awaitable<http::Response> list_items(const Call& call, std::string project_id, run::Selection selection,
@@ -131,12 +131,12 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
   const auto known = co_await runs.counts_of(project);
   selection.is_running = runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) {
-    const run::Counts counts = known && known->total > QUICKLY_COUNTED ? *known : records.counts();
+    const run::Counts counts = known && known->total > MAX_RECOUNTED ? *known : records.counts();
     return Found{records.files().listing(selection, {since, offset, limit}, counts), counts};
   };
-  Found found = co_await look_up(call, project_id, look);
-  auto answer = [is_running = selection.is_running, destination = project.destination,
-                 found = std::move(found)]() mutable {
+  Found found = co_await read_records(call, project_id, look);
+  auto write_response = [is_running = selection.is_running, destination = project.destination,
+                         found = std::move(found)]() mutable {
     auto& [listing, counts] = found;
     RecordedFiles files(destination);
     for (Json& item : listing.items) {
@@ -150,13 +150,13 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
                                           {"latest_seq", listing.latest_landed},
                                           {"counts", (is_running ? counts : counts.at_rest()).to_dict()}});
   };
-  co_return co_await call.services.disks.run(project.destination, std::move(answer));
+  co_return co_await call.services.disks.run(project.destination, std::move(write_response));
 }
 
 awaitable<JsonObject> locate_item(const Call& call, std::string project_id, std::string key, run::Selection selection) {
   selection.is_running = call.services.runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) { return records.files().locate(key, selection); };
-  const auto index = co_await look_up(call, project_id, look);
+  const auto index = co_await read_records(call, project_id, look);
   if (!index) {
     throw http::HttpError(404, NO_ITEM);
   }
@@ -165,7 +165,8 @@ awaitable<JsonObject> locate_item(const Call& call, std::string project_id, std:
 
 awaitable<JsonObject> item_meta(const Call& call, std::string project_id, std::string key) {
   const auto look = [=](run::ProjectRegistry& records) { return records.files().meta_of(key); };
-  co_return (co_await look_up(call, project_id, look)).value_or(JsonObject{{"fields", JsonObject()}, {"dropped", 0}});
+  co_return (co_await read_records(call, project_id, look))
+      .value_or(JsonObject{{"fields", JsonObject()}, {"dropped", 0}});
 }
 
 awaitable<JsonObject> mark_items(const Call& call, std::string project_id, JsonObject body) {
@@ -218,23 +219,25 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
   if (!file) {
     throw http::HttpError(404, NO_FILE);
   }
-  http::Response response = http::offers_tag(call.request, file->etag()) ? http::Response{304, {{"ETag", file->etag()}}}
-                                                                         : file->response(call.request, type, *disk);
+  http::Response response = http::matches_etag(call.request, file->etag())
+                                ? http::Response{304, {{"ETag", file->etag()}}}
+                                : file->response(call.request, type, *disk);
   response.headers.add(serving_headers(path, call.request));
   co_return response;
 }
 
 awaitable<JsonObject> project_file_where(const Call& call, std::string project_id, std::string key) {
-  const FileLocation place = co_await place_of_standing(call, project_id, co_await path_of(call, project_id, key));
-  co_return JsonObject{{"path", place.path.string()}};
+  const FileLocation location =
+      co_await locate_existing_file(call, project_id, co_await path_of(call, project_id, key));
+  co_return JsonObject{{"path", location.path.string()}};
 }
 
 namespace {
 
-awaitable<http::Response> find_thumb(const Call& call, std::string project_id, std::string item, bool is_last_look) {
+awaitable<http::Response> find_thumb(const Call& call, std::string project_id, std::string item, bool is_last_try) {
   CoreServices& core = call.services;
   const auto look = [=](run::ProjectRegistry& records) { return records.thumbs().thumb_state(item); };
-  const std::optional<run::ThumbState> state = co_await look_up(call, project_id, look);
+  const std::optional<run::ThumbState> state = co_await read_records(call, project_id, look);
   if (!state || !state->has_file()) {
     throw http::HttpError(404, NO_FILE);
   }
@@ -245,7 +248,7 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
   if (state->fresh()) {  // also when the file itself is on a disk that isn't plugged in
     if (auto cached = co_await core.thumbs.read(project_dir, item)) {
       const std::string tag = thumb_etag(*state->thumb_at);
-      if (!http::offers_tag(call.request, tag)) {
+      if (!http::matches_etag(call.request, tag)) {
         co_return thumb_response(*std::move(cached), tag);
       }
       http::Response unchanged{304, {{"ETag", tag}}};
@@ -253,37 +256,38 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
       co_return unchanged;
     }
   }
-  const FileLocation place = co_await place_of_standing(call, project_id, state->path);
+  const FileLocation location = co_await locate_existing_file(call, project_id, state->path);
   if (state->refused()) {
     throw http::HttpError(422, NO_PICTURE);
   }
-  const thumbs::ThumbRequest request{project_dir, item, place.path,
+  const thumbs::ThumbRequest request{project_dir, item, location.path,
                                      core.projects.get(project_id).plugin_id.value_or("")};
-  auto answer = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
-  if (!answer) {
+  auto result = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
+  if (!result) {
     co_return http::Response{202, {{"Retry-After", "2"}}};
   }
-  auto& made = *answer;
-  if (!made && !is_last_look) {  // the file was renamed meanwhile, or the drawing process was killed
-    co_return co_await find_thumb(call, std::move(project_id), std::move(item), /*is_last_look=*/true);
+  auto& thumb = *result;
+  if (!thumb && !is_last_try) {  // the file was renamed meanwhile, or the drawing process was killed
+    co_return co_await find_thumb(call, std::move(project_id), std::move(item), /*is_last_try=*/true);
   }
-  if (!made || !made->data) {
+  if (!thumb || !thumb->data) {
     throw http::HttpError(422, NO_PICTURE);
   }
-  co_return thumb_response(*std::move(made->data));
+  co_return thumb_response(*std::move(thumb->data));
 }
 
 }  // namespace
 
 awaitable<http::Response> project_thumb(const Call& call, std::string project_id, std::string item) {
-  return find_thumb(call, std::move(project_id), std::move(item), /*is_last_look=*/false);
+  return find_thumb(call, std::move(project_id), std::move(item), /*is_last_try=*/false);
 }
 
 awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   const std::string key = text_or_empty(body["key"]);
   const auto origin = core.covers.origin(core.paths.project_dir(project_id), key);
-  const fs::path source = (co_await place_of_standing(call, project_id, co_await path_of(call, project_id, key))).path;
+  const fs::path source =
+      (co_await locate_existing_file(call, project_id, co_await path_of(call, project_id, key))).path;
   // The file itself is sharper than its thumbnail. For a video, the thumbnail is the very frame that the person has
   // chosen.
   bool is_saved = !thumbs::is_video(source) && co_await core.covers.save(origin, source);
@@ -303,7 +307,7 @@ awaitable<http::Response> project_cover(const Call& call, std::string project_id
   const CoreServices& core = call.services;
   core.projects.get(project_id);
   const auto cover = co_await core.pool.run(
-      [place = thumbs::cover_path(core.paths.project_dir(project_id))] { return http::ServedFile::open(place); });
+      [path = thumbs::cover_path(core.paths.project_dir(project_id))] { return http::ServedFile::open(path); });
   if (!cover) {
     throw http::HttpError(404, "this project has no cover");
   }

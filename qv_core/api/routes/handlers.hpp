@@ -67,10 +67,10 @@ awaitable<qv_sdk::text::JsonObject> project_journal(const Call& call, const std:
 
 // files
 
-/// The query parameters that select and sort the files of a list. A request for one file's place in a list takes the
+/// The query parameters that select and sort the files of a list. A request for one file's position in a list takes the
 /// same ones.
 struct ListQuery {
-  static run::Selection bind(const RequestParameters& given);
+  static run::Selection bind(const RequestParameters& raw);
 };
 
 awaitable<http::Response> list_items(const Call& call, std::string project_id, run::Selection selection,
@@ -104,7 +104,7 @@ awaitable<http::Response> project_cover(const Call& call, std::string project_id
 
 // runs
 
-/// Returns the run if it has begun, and otherwise status 202 with the project's place in the queue.
+/// Returns the run if it has begun, and otherwise status 202 with the project's position in the queue.
 http::Response start_run(const Call& call, const std::string& project_id,
                          const std::optional<qv_sdk::text::JsonObject>& body, const std::string& locale);
 
@@ -157,7 +157,7 @@ awaitable<qv_sdk::text::JsonObject> plugin_notices(const Call& call, std::string
 /// Reads the plug-ins again, for a person who has just installed one or a program that it lacked.
 awaitable<qv_sdk::text::JsonObject> refresh_plugins(const Call& call, std::string locale);
 
-/// Calls a tool that the plug-in offers to the interface. If the tool refuses, that is its answer, and the request
+/// Calls a tool that the plug-in offers to the interface. If the tool refuses, that is its result, and the request
 /// succeeds.
 awaitable<qv_sdk::text::JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
                                                      std::optional<qv_sdk::text::JsonObject> body);
@@ -184,10 +184,10 @@ awaitable<qv_sdk::text::JsonObject> catalog_install(const Call& call, qv_sdk::te
 
 inline constexpr std::uint64_t MCP_BODY_LIMIT = 4UL * 1024 * 1024;
 
-/// Answers one message of JSON-RPC, or a batch, whose messages are answered one after the other.
-awaitable<http::Response> answer_mcp(const Call& call);
+/// Handles one message of JSON-RPC, or a batch, whose messages are handled one after the other.
+awaitable<http::Response> handle_mcp(const Call& call);
 
-/// Answers apps that try to open a stream or to end a session.
+/// Refuses apps that try to open a stream or to end a session.
 http::Response refuse_mcp(const Call& call);
 
 // agent: what the interface shows of the AI agent, and what a person does about it there

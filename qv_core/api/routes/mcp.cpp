@@ -15,10 +15,10 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// Writes the answer in the pool, since it may have megabytes.
-awaitable<http::Response> as_response(loop::ThreadPool& pool, Json answer, unsigned status = 200) {
+/// Writes the JSON in the pool, since it may have megabytes.
+awaitable<http::Response> as_response(loop::ThreadPool& pool, Json response, unsigned status = 200) {
   co_return http::written_json_response(
-      co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); }), status);
+      co_await pool.run([response = std::move(response)] { return write_any_json(response, text::SPACED); }), status);
 }
 
 awaitable<http::Response> as_error(loop::ThreadPool& pool, int code, std::string_view message) {
@@ -50,9 +50,9 @@ std::optional<Json> read_message(std::string body) {
 /// User-Agent.
 std::string client_of(const http::Request& request, const Json& message) {
   const std::string encoded(request.headers.find(mcp::CLIENT_HEADER).value_or(""));
-  const std::string served = text::percent_decode(encoded);
-  if (!text::is_blank(served)) {
-    return std::string(text::trim(served));
+  const std::string bridged = text::percent_decode(encoded);
+  if (!text::is_blank(bridged)) {
+    return std::string(text::trim(bridged));
   }
   if (message["method"] == Json("initialize")) {
     if (std::string name = mcp::client_of(mcp::given_object(message["params"]).value_or(JsonObject())); !name.empty()) {
@@ -62,45 +62,45 @@ std::string client_of(const http::Request& request, const Json& message) {
   return std::string(text::cut(request.headers.find("User-Agent").value_or(""), agent::MAX_CLIENT_LENGTH));
 }
 
-awaitable<std::optional<JsonObject>> answer_one(const Call& call, Json message) {
+awaitable<std::optional<JsonObject>> handle_one(const Call& call, Json message) {
   std::string client = client_of(call.request, message);
   return call.services.agent.protocol.handle(std::move(message), std::move(client));
 }
 
-awaitable<JsonArray> answer_each(const Call& call, JsonArray batch) {
-  JsonArray answers;
-  answers.reserve(batch.size());
+awaitable<JsonArray> handle_batch(const Call& call, JsonArray batch) {
+  JsonArray responses;
+  responses.reserve(batch.size());
   for (Json& message : batch) {
     co_await loop::yield();  // a batch of a million messages would hold the loop otherwise
-    if (auto answer = co_await answer_one(call, std::move(message))) {
-      answers.emplace_back(*std::move(answer));
+    if (auto response = co_await handle_one(call, std::move(message))) {
+      responses.emplace_back(*std::move(response));
     }
   }
-  co_return answers;
+  co_return responses;
 }
 
 }  // namespace
 
-awaitable<http::Response> answer_mcp(const Call& call) {
+awaitable<http::Response> handle_mcp(const Call& call) {
   loop::ThreadPool& pool = call.services.pool;
   auto body = co_await body_of(call.request);
   if (!body) {
-    co_return http::Response{.status = 413};  // with a body, it would look like an answer to the message
+    co_return http::Response{.status = 413};  // with a body, it would look like a response to the message
   }
   auto message = co_await pool.run([body = *std::move(body)]() mutable { return read_message(std::move(body)); });
   if (!message) {
     co_return co_await as_error(pool, mcp::PARSE_ERROR, "not JSON");
   }
   if (!message->is<JsonArray>()) {
-    auto answer = co_await answer_one(call, *std::move(message));
-    co_return answer ? co_await as_response(pool, *std::move(answer)) : http::Response{.status = 202};
+    auto response = co_await handle_one(call, *std::move(message));
+    co_return response ? co_await as_response(pool, *std::move(response)) : http::Response{.status = 202};
   }
   auto batch = text::or_empty<JsonArray>(*std::move(message));
   if (batch.empty()) {
     co_return co_await as_error(pool, mcp::INVALID_REQUEST, "empty batch");
   }
-  JsonArray answers = co_await answer_each(call, std::move(batch));
-  co_return answers.empty() ? http::Response{.status = 202} : co_await as_response(pool, std::move(answers));
+  JsonArray responses = co_await handle_batch(call, std::move(batch));
+  co_return responses.empty() ? http::Response{.status = 202} : co_await as_response(pool, std::move(responses));
 }
 
 http::Response refuse_mcp(const Call& /*call*/) { return {.status = 405, .headers = {{"Allow", "POST"}}}; }

@@ -7,11 +7,11 @@ namespace qv_core::api {
 using qv_sdk::text::JsonObject;
 
 JsonObject health(const Call& call) {
-  JsonObject answer{{"status", "ok"}};
+  JsonObject response{{"status", "ok"}};
   if (!call.context.health_tag.empty()) {
-    answer.set("tag", call.context.health_tag);
+    response.set("tag", call.context.health_tag);
   }
-  return answer;
+  return response;
 }
 
 JsonObject about_this_build(const Call& call) { return about(call.services.lifetime.read()); }

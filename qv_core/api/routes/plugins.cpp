@@ -47,7 +47,7 @@ std::filesystem::path home_dir(const CorePaths& paths, std::string_view plugin_i
 
 JsonObject plugin_dict(const InstalledPlugin& plugin, std::string_view locale) {
   const qv_sdk::Manifest& manifest = *plugin.manifest;
-  const auto in_words = [&](const auto& section) { return section_dict(section, {&manifest.i18n, locale}); };
+  const auto translated = [&](const auto& section) { return section_dict(section, {&manifest.i18n, locale}); };
   return {
       {"id", manifest.id},
       {"name", manifest.display_name(locale)},
@@ -57,7 +57,7 @@ JsonObject plugin_dict(const InstalledPlugin& plugin, std::string_view locale) {
       {"compatible", plugin.compatible()},
       {"usable", plugin.usable()},
       {"addresses", array_of(manifest.addresses)},
-      {"settings_schema", array_of(manifest.settings_schema, in_words)},
+      {"settings_schema", array_of(manifest.settings_schema, translated)},
       {"unmet", array_of(plugin.unmet, unmet_dict)},
   };
 }

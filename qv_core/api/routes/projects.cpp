@@ -28,12 +28,12 @@ const Container* member_if(const JsonObject& body, std::string_view name) {
   if (member == nullptr) {
     return nullptr;
   }
-  const auto* const held = member->get_if<Container>();
-  if (held == nullptr) {
+  const auto* const container = member->get_if<Container>();
+  if (container == nullptr) {
     throw http::HttpError(
         400, fmt::format("{} must be {}", name, std::same_as<Container, JsonArray> ? "a list" : "an object"));
   }
-  return held;
+  return container;
 }
 
 std::vector<std::string> texts_in(const JsonArray& list) {
@@ -42,11 +42,11 @@ std::vector<std::string> texts_in(const JsonArray& list) {
   return texts;
 }
 
-/// Returns the id of the plug-in that a body chooses, or `std::nullopt` for null. Throws HttpError 400 if `is_fit` is
+/// Returns the id of the plug-in that a body chooses, or `std::nullopt` for null. Throws HttpError 400 if `is_valid` is
 /// false for it.
-std::optional<std::string> chosen_plugin(const Json& member, const std::function<bool(std::string_view)>& is_fit) {
+std::optional<std::string> chosen_plugin(const Json& member, const std::function<bool(std::string_view)>& is_valid) {
   const auto* const id = member.get_if<std::string>();
-  if (!member.is_null() && (id == nullptr || !is_fit(*id))) {
+  if (!member.is_null() && (id == nullptr || !is_valid(*id))) {
     throw http::HttpError(400, fmt::format("no plugin {} is installed", repr(member)));
   }
   return id == nullptr ? std::nullopt : std::optional(*id);
@@ -65,8 +65,8 @@ void show_to_sender(CoreServices& core, Project& project, const JsonObject& sett
   project.settings.reveal(settings, secrecy_of(core.settings_fields(plugin_id)).secret);
   bool lacks_form = false;
   for (auto& [id, answers] : project.section_settings) {
-    lacks_form |=
-        answers.reveal(text::or_empty<JsonObject>(sections[id]), core.remembered.secrecy_of(plugin_id, id).secret);
+    lacks_form |= answers.reveal(text::or_empty<JsonObject>(sections[id]),
+                                 core.remembered_answers.secrecy_of(plugin_id, id).secret);
   }
   if (lacks_form) {
     core.background.start(core.learn_form_for(project));
@@ -76,15 +76,15 @@ void show_to_sender(CoreServices& core, Project& project, const JsonObject& sett
 /// Returns the project with the new settings as their sender may see them.
 Project update_settings(CoreServices& core, const std::string& id, const JsonObject* settings, const Json* sections) {
   const auto chosen = settings == nullptr ? std::nullopt : std::optional(*settings);
-  const auto answered = sections == nullptr ? std::nullopt : std::optional(sections_in(*sections));
-  Project project = core.projects.set_settings(id, chosen, answered);
-  if (answered) {
-    core.remembered.remember(*project.plugin_id, *answered);
+  const auto answers = sections == nullptr ? std::nullopt : std::optional(sections_in(*sections));
+  Project project = core.projects.set_settings(id, chosen, answers);
+  if (answers) {
+    core.remembered_answers.remember(*project.plugin_id, *answers);
   }
   if (chosen) {
     remember_settings(core, *project.plugin_id, *chosen);
   }
-  show_to_sender(core, project, chosen.value_or(JsonObject()), answered.value_or(JsonObject()));
+  show_to_sender(core, project, chosen.value_or(JsonObject()), answers.value_or(JsonObject()));
   return project;
 }
 
@@ -95,18 +95,18 @@ const run::RunStatus* run_in(const run::LatestRuns::ByProject& runs, const Proje
 
 /// Returns the body. Throws HttpError 422 if it contains what can't be sent to a worker, such as half a character.
 /// Otherwise every run of the project would fail.
-awaitable<JsonObject> fit_for_runs(CoreServices& core, JsonObject body) {
+awaitable<JsonObject> check_for_runs(CoreServices& core, JsonObject body) {
   try {
     co_return co_await core.pool.run([body = std::move(body)]() mutable {
       qv_sdk::encode_handed(body);
       return std::move(body);
     });
-  } catch (const std::invalid_argument& fault) {
-    throw http::HttpError(422, fault.what());
+  } catch (const std::invalid_argument& error) {
+    throw http::HttpError(422, error.what());
   }
 }
 
-awaitable<JsonObject> answer_about(CoreServices& core, Project project, std::string locale) {
+awaitable<JsonObject> project_response(CoreServices& core, Project project, std::string locale) {
   return core.pool.run([form = ProjectForm(core, std::move(locale)), project = std::move(project)] {
     return form.with_schema(project);
   });
@@ -137,17 +137,17 @@ awaitable<JsonObject> get_project(const Call& call, std::string project_id, std:
   const Project project = core.projects.get(project_id);
   const auto runs = co_await core.runs.for_projects({project_id});
   const ProjectForm form(core, std::move(locale));
-  JsonObject written = co_await core.pool.run([=] {
-    JsonObject answer = form.with_schema(project, run_in(runs, project));
-    answer.set("downloaded_files", form.downloaded_files(project));
-    return answer;
+  JsonObject project_json = co_await core.pool.run([=] {
+    JsonObject json = form.with_schema(project, run_in(runs, project));
+    json.set("downloaded_files", form.downloaded_files(project));
+    return json;
   });
-  co_return co_await with_warnings(core, form, project, std::move(written));
+  co_return co_await with_warnings(core, form, project, std::move(project_json));
 }
 
 awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
-  body = co_await fit_for_runs(core, std::move(body));
+  body = co_await check_for_runs(core, std::move(body));
   const auto plugin_id =
       chosen_plugin(body["plugin_id"], [&](std::string_view id) { return core.plugins.find(id).has_value(); });
   for (const std::string_view name : {"sources", "tags", "settings"}) {
@@ -158,16 +158,16 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
   const auto* const sources = member_if<JsonArray>(body, "sources");
   const auto* const tags = member_if<JsonArray>(body, "tags");
   const auto* const settings = member_if<JsonObject>(body, "settings");
-  const JsonObject given = sections_in(body["section_settings"]);
-  const JsonObject answered = plugin_id ? core.remembered.fill_in(*plugin_id, given) : given;
+  const JsonObject sent_answers = sections_in(body["section_settings"]);
+  const JsonObject all_answers = plugin_id ? core.remembered_answers.fill_in(*plugin_id, sent_answers) : sent_answers;
   const std::string destination = text_member(body["destination"]);
 
   const JsonObject chosen = settings == nullptr ? JsonObject() : *settings;
   const auto remember = [&](const Project& project) {
     if (plugin_id) {
-      core.remembered.remember(*plugin_id, answered);
+      core.remembered_answers.remember(*plugin_id, all_answers);
       remember_settings(core, *plugin_id, chosen);
-      core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, given);
+      core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, sent_answers);
     }
   };
   Project project = co_await core.projects.create(
@@ -175,7 +175,7 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
        .sources = sources == nullptr ? std::vector<std::string>() : texts_in(*sources),
        .plugin_id = plugin_id,
        .settings = chosen,
-       .section_settings = answered,
+       .section_settings = all_answers,
        .tags = tags == nullptr ? std::vector<std::string>() : texts_in(*tags)},
       text::is_blank(destination) ? std::nullopt : std::optional(text::to_path(destination)), remember);
   if (plugin_id) {
@@ -184,13 +184,13 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
       core.background.start(core.fetch_cover(project.id, std::move(preview)));
     }
   }
-  show_to_sender(core, project, chosen, given);
-  co_return co_await answer_about(core, std::move(project), std::move(locale));
+  show_to_sender(core, project, chosen, sent_answers);
+  co_return co_await project_response(core, std::move(project), std::move(locale));
 }
 
 awaitable<JsonObject> update_project(const Call& call, std::string project_id, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
-  body = co_await fit_for_runs(core, std::move(body));
+  body = co_await check_for_runs(core, std::move(body));
   if (const std::string destination = text_member(body["destination"]); !text::is_blank(destination)) {
     co_await core.projects.check_destination(project_id, text::to_path(destination));
   }
@@ -226,7 +226,7 @@ awaitable<JsonObject> update_project(const Call& call, std::string project_id, J
   if (chooses_plugin && had_plugin) {  // the settings were for the plug-in that it had
     project = core.projects.set_plugin(project_id, plugin_id);
   }
-  co_return co_await answer_about(core, std::move(project), std::move(locale));
+  co_return co_await project_response(core, std::move(project), std::move(locale));
 }
 
 awaitable<JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale) {
@@ -255,10 +255,10 @@ awaitable<JsonObject> project_journal(const Call& call, const std::string& proje
             project_dir, project.plugin_id,
             [&](run::ProjectRegistry& records) { return records.journal().entries(limit, category); });
         return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
-                             JsonObject worded = entry.as<JsonObject>();
-                             worded.set("text", render(manifest.get(), worded["key"].as<std::string>(),
-                                                       worded["params"].as<JsonObject>(), locale));
-                             return worded;
+                             JsonObject translated = entry.as<JsonObject>();
+                             translated.set("text", render(manifest.get(), translated["key"].as<std::string>(),
+                                                           translated["params"].as<JsonObject>(), locale));
+                             return translated;
                            })}};
       });
 }

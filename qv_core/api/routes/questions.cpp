@@ -25,9 +25,9 @@ using text::JsonObject;
 /// Returns how a site's addresses contain a phrase, in the one shape that the search dialog reads, or null if it can't
 /// be read. The pattern isn't checked, since only the interface runs it.
 Json phrase_dict(const Json& phrase) {
-  const auto given = text::or_empty<JsonObject>(phrase);
-  const Json& pattern = given["pattern"];
-  const Json space = given.contains("space") ? given["space"] : "";
+  const auto members = text::or_empty<JsonObject>(phrase);
+  const Json& pattern = members["pattern"];
+  const Json space = members.contains("space") ? members["space"] : "";
   const bool is_readable = pattern.is<std::string>() && is_true(pattern) && space.is<std::string>();
   return is_readable ? Json(JsonObject{{"pattern", pattern}, {"space", space}}) : Json();
 }
@@ -57,33 +57,33 @@ Json tile_dict(const InstalledPlugin& plugin, const qv_sdk::i18n::Tables& words,
 
 /// Returns those of the values that are among the field's options. A plug-in may say which of them an address offers,
 /// but never add one, since it couldn't be stored.
-JsonArray narrowed(const qv_sdk::SettingField& field, const Json& values) {
-  JsonArray kept;
+JsonArray allowed_values(const qv_sdk::SettingField& field, const Json& values) {
+  JsonArray result;
   for (const Json& value : text::or_empty<JsonArray>(values)) {
     const auto is_it = [&](const Json& option) { return equal_by_value(option["value"], value); };
     if (std::ranges::any_of(field.options, is_it)) {
-      kept.emplace_back(to_text(value));
+      result.emplace_back(to_text(value));
     }
   }
-  return kept;
+  return result;
 }
 
 /// Returns the verdict without the values that the plug-in's manifest doesn't allow. A field for which none is left
 /// keeps all its options.
-JsonObject narrowed_to_schema(JsonObject verdict, const qv_sdk::Manifest& manifest) {
+JsonObject without_unknown_values(JsonObject verdict, const qv_sdk::Manifest& manifest) {
   const auto* const offered = verdict["available_values"].get_if<JsonObject>();
   if (offered == nullptr) {
     return verdict;
   }
-  JsonObject kept;
+  JsonObject result;
   const std::vector<qv_sdk::SettingField> fields = manifest.settings_fields();
   for (const auto& [id, values] : *offered) {
     const auto field = std::ranges::find(fields, id, &qv_sdk::SettingField::id);
-    if (JsonArray left = field == fields.end() ? JsonArray() : narrowed(*field, values); !left.empty()) {
-      kept.set(id, std::move(left));
+    if (JsonArray allowed = field == fields.end() ? JsonArray() : allowed_values(*field, values); !allowed.empty()) {
+      result.set(id, std::move(allowed));
     }
   }
-  kept.empty() ? verdict.erase("available_values") : verdict.set("available_values", std::move(kept));
+  result.empty() ? verdict.erase("available_values") : verdict.set("available_values", std::move(result));
   return verdict;
 }
 
@@ -102,7 +102,7 @@ JsonObject candidate_dict(const questions::Candidate& candidate, const JsonObjec
                           std::string_view locale) {
   const auto& [plugin, verdict] = candidate;
   JsonObject form{{"plugin", plugin_dict(plugin, locale)}};
-  form.update(narrowed_to_schema(verdict, *plugin.manifest));
+  form.update(without_unknown_values(verdict, *plugin.manifest));
   if (const std::string key = text_or_empty(verdict["error_key"]); !key.empty()) {
     form.set("text", render(plugin.manifest.get(), key, text::or_empty<JsonObject>(verdict["params"]), locale));
   }
@@ -112,8 +112,8 @@ JsonObject candidate_dict(const questions::Candidate& candidate, const JsonObjec
 
 /// Returns whether a remembered answer may be shown in the form: not if the form's field for it is secret or isn't to
 /// be remembered.
-bool is_handed_back(const qv_sdk::AskAbout& asked, std::string_view section_id, std::string_view field_id) {
-  return std::ranges::none_of(asked.sections, [&](const qv_sdk::SettingSection& section) {
+bool may_be_shown(const qv_sdk::AskAbout& plugin_form, std::string_view section_id, std::string_view field_id) {
+  return std::ranges::none_of(plugin_form.sections, [&](const qv_sdk::SettingSection& section) {
     return section.id == section_id && std::ranges::any_of(section.fields, [&](const qv_sdk::SettingField& field) {
              return field.id == field_id && (field.is_secret() || !field.remember);
            });
@@ -122,12 +122,13 @@ bool is_handed_back(const qv_sdk::AskAbout& asked, std::string_view section_id, 
 
 /// Returns the answers to show in the form, by section. Includes those of fields that the form lacks now: it may have
 /// them again after another choice.
-JsonObject remembered_answers(const std::map<std::string, settings::Values>& held, const qv_sdk::AskAbout& asked) {
-  return text::object_of(held, [&](const std::string& section_id, const settings::Values& answers) {
-    std::vector<JsonMember> shown;
-    std::ranges::copy_if(answers.open, std::back_inserter(shown),
-                         [&](const JsonMember& answer) { return is_handed_back(asked, section_id, answer.name); });
-    return JsonObject(std::move(shown));
+JsonObject remembered_answers(const std::map<std::string, settings::Values>& stored,
+                              const qv_sdk::AskAbout& plugin_form) {
+  return text::object_of(stored, [&](const std::string& section_id, const settings::Values& answers) {
+    std::vector<JsonMember> visible;
+    std::ranges::copy_if(answers.open, std::back_inserter(visible),
+                         [&](const JsonMember& answer) { return may_be_shown(plugin_form, section_id, answer.name); });
+    return JsonObject(std::move(visible));
   });
 }
 
@@ -144,10 +145,10 @@ JsonObject secrets_in(const std::map<std::string, settings::Values>& answers) {
 
 /// Returns the answers that a person has given in the form so far, completed with the stored secrets, which the form
 /// doesn't know. A secret that the person has typed replaces the stored one.
-JsonObject with_secrets(JsonObject secrets, const JsonObject& answered) {
-  secrets.update(text::object_of(answered, [&](const std::string& id, const Json& given) {
+JsonObject with_secrets(JsonObject secrets, const JsonObject& form_answers) {
+  secrets.update(text::object_of(form_answers, [&](const std::string& id, const Json& sent) {
     auto answers = text::or_empty<JsonObject>(secrets[id]);
-    answers.update(given.as<JsonObject>());
+    answers.update(sent.as<JsonObject>());
     return answers;
   }));
   return secrets;
@@ -155,13 +156,13 @@ JsonObject with_secrets(JsonObject secrets, const JsonObject& answered) {
 
 /// Removes the stored secrets from the defaults of the form. A plug-in may offer what it was told as a default, even
 /// for a field that isn't secret.
-void hide_secrets(qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held) {
+void hide_secrets(qv_sdk::AskAbout& plugin_form, const std::map<std::string, settings::Values>& stored) {
   const auto is_secret = [&](const Json& value) {
-    return value.is<std::string>() && is_true(value) && std::ranges::any_of(held, [&](const auto& section) {
+    return value.is<std::string>() && is_true(value) && std::ranges::any_of(stored, [&](const auto& section) {
              return std::ranges::find(section.second.secret, value, &JsonMember::value) != section.second.secret.end();
            });
   };
-  for (qv_sdk::SettingSection& section : asked.sections) {
+  for (qv_sdk::SettingSection& section : plugin_form.sections) {
     for (qv_sdk::SettingField& field : section.fields) {
       if (is_secret(field.default_value)) {
         field.default_value = nullptr;
@@ -170,20 +171,20 @@ void hide_secrets(qv_sdk::AskAbout& asked, const std::map<std::string, settings:
   }
 }
 
-/// `held` are the answers whose secrets are marked as filled, and `last` those with which a new project begins.
-JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held,
+/// `stored` are the answers whose secrets are marked as filled, and `last` those with which a new project begins.
+JsonObject form_dict(const qv_sdk::AskAbout& plugin_form, const std::map<std::string, settings::Values>& stored,
                      const std::map<std::string, settings::Values>& last, const JsonObject& remembered_settings,
                      std::string_view locale) {
-  const Translations words{&asked.i18n, locale};
+  const Translations words{&plugin_form.i18n, locale};
   const auto filled = [&](const qv_sdk::SettingSection& section) {
-    const auto answers = held.find(section.id);
-    return section_dict(section, words, answers == held.end() ? JsonObject() : answers->second.whole());
+    const auto answers = stored.find(section.id);
+    return section_dict(section, words, answers == stored.end() ? JsonObject() : answers->second.whole());
   };
-  JsonObject form{{"sections", array_of(asked.sections, filled)}};
-  if (asked.menu) {
-    form.set("menu", menu_dict(*asked.menu, words));
+  JsonObject form{{"sections", array_of(plugin_form.sections, filled)}};
+  if (plugin_form.menu) {
+    form.set("menu", menu_dict(*plugin_form.menu, words));
   }
-  form.set("remembered", remembered_answers(last, asked));
+  form.set("remembered", remembered_answers(last, plugin_form));
   set_if_any(form, "remembered_settings", remembered_settings);
   return form;
 }
@@ -225,16 +226,16 @@ awaitable<JsonObject> detect(const Call& call, JsonObject body, std::string loca
   co_return co_await core.pool.run([=, candidates = std::move(candidates), remembered = std::move(remembered),
                                     form = ProjectForm(core, locale), existing = core.projects.with_source(source),
                                     memory = core.domain_memory.for_host(site_host(source))] {
-    JsonArray shown;
-    std::ranges::transform(candidates, remembered, std::back_inserter(shown),
+    JsonArray candidate_list;
+    std::ranges::transform(candidates, remembered, std::back_inserter(candidate_list),
                            [&](const auto& each, const auto& last) { return candidate_dict(each, last, locale); });
-    JsonObject answer{
+    JsonObject response{
         {"source", source},
-        {"candidates", std::move(shown)},
+        {"candidates", std::move(candidate_list)},
         {"existing_projects", array_of(existing, [&](const Project& each) { return form.brief(each); })},
     };
-    answer.set_present({{"domain_memory", memory}});
-    return answer;
+    response.set_present({{"domain_memory", memory}});
+    return response;
   });
 }
 
@@ -254,17 +255,17 @@ awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string l
     core.projects.get(*project_id);  // throws UnknownProject
   }
   const auto answers = [&] {
-    return project_id ? core.projects.answers_for(*project_id, plugin_id) : core.remembered.all_for(plugin_id);
+    return project_id ? core.projects.answers_for(*project_id, plugin_id) : core.remembered_answers.all_for(plugin_id);
   };
-  auto asked = co_await core.questions.ask_about(
+  auto plugin_form = co_await core.questions.ask_about(
       *plugin, source, with_secrets(secrets_in(answers()), sections_in(body["answers"])), is_true(body["wizard"]));
-  core.form_secrets.learn(plugin_id, asked.sections);
-  auto held = answers();
-  hide_secrets(asked, held);
+  core.form_secrets.learn(plugin_id, plugin_form.sections);
+  auto stored = answers();
+  hide_secrets(plugin_form, stored);
   co_return co_await core.pool.run(
-      [asked = std::move(asked), held = std::move(held), last = core.remembered.all_for(plugin_id),
-       remembered = offered_settings(core, *plugin),
-       locale = std::move(locale)] { return form_dict(asked, held, last, remembered, locale); });
+      [plugin_form = std::move(plugin_form), stored = std::move(stored),
+       last = core.remembered_answers.all_for(plugin_id), remembered = offered_settings(core, *plugin),
+       locale = std::move(locale)] { return form_dict(plugin_form, stored, last, remembered, locale); });
 }
 
 }  // namespace qv_core::api

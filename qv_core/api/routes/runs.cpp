@@ -22,7 +22,7 @@ std::string asked_by(const JsonObject& body) {
 
 constexpr std::string_view NO_OFFER = "there is no queue to restore";
 
-awaitable<void> show(std::shared_ptr<run::Viewer> viewer, const http::Send& send) {
+awaitable<void> send_relayed(std::shared_ptr<run::Viewer> viewer, const http::Send& send) {
   while (true) {
     if (co_await viewer->wait(loop::after(in_real_time(RELAY_PING_SECONDS)))) {
       co_await send(fmt::format("data: {}\n\n", write_any_json(*viewer->next(), SPACED)));
@@ -39,12 +39,13 @@ awaitable<void> show(std::shared_ptr<run::Viewer> viewer, const http::Send& send
 http::Response start_run(const Call& call, const std::string& project_id, const std::optional<JsonObject>& body,
                          const std::string& locale) {
   CoreServices& core = call.services;
-  const JsonObject wish = body.value_or(JsonObject());
-  const run::Placement placed =
-      core.runs.start(core.projects.get(project_id), {.resume = is_true(wish["resume"]), .asked_by = asked_by(wish)});
-  return placed.started()
-             ? http::json_response(shown_run(core, placed.run->to_dict(), locale))
-             : http::json_response(JsonObject{{"project_id", placed.project_id}, {"position", placed.position}}, 202);
+  const JsonObject options = body.value_or(JsonObject());
+  const run::Placement placement = core.runs.start(
+      core.projects.get(project_id), {.resume = is_true(options["resume"]), .asked_by = asked_by(options)});
+  return placement.started()
+             ? http::json_response(shown_run(core, placement.run->to_dict(), locale))
+             : http::json_response(JsonObject{{"project_id", placement.project_id}, {"position", placement.position}},
+                                   202);
 }
 
 http::Response leave_queue(const Call& call, const std::string& project_id) {
@@ -87,7 +88,7 @@ JsonObject stop_run(const Call& call, const std::string& run_id, const std::stri
 http::Response watch_run(const Call& call, const std::string& run_id) {
   // Owned by the response, and so destroyed with it even if the client leaves before the response has begun.
   const std::shared_ptr<run::Viewer> viewer = call.services.runs.watch(run_id);
-  return event_stream(std::bind_front(show, viewer));
+  return event_stream(std::bind_front(send_relayed, viewer));
 }
 
 http::Response relay_to_run(const Call& call, const std::string& run_id, JsonObject body) {

@@ -14,11 +14,11 @@ JsonObject list_trash(const Call& call) {
   const auto listed = [&](const DeletedProject& record) {
     return JsonObject{
         {"id", record.id},
-        {"name", record.recipe.name},
+        {"name", record.project.name},
         {"destination", core.projects.load_destination(record.destination).string()},
-        {"plugin_id", record.recipe.plugin_id},
-        {"sources", array_of(record.recipe.sources)},
-        {"tags", array_of(record.recipe.tags)},
+        {"plugin_id", record.project.plugin_id},
+        {"sources", array_of(record.project.sources)},
+        {"tags", array_of(record.project.tags)},
         {"files_removed", record.files_removed},
         {"deleted_at", record.deleted_at},
     };
@@ -31,8 +31,8 @@ awaitable<JsonObject> restore_from_trash(const Call& call, std::string record_id
   CoreServices& core = call.services;
   const Project project = core.trash.restore(record_id);
   const ProjectForm form(core, std::move(locale));
-  JsonObject written = co_await core.pool.run([=] { return form.with_schema(project); });
-  co_return co_await with_warnings(core, form, project, std::move(written));
+  JsonObject project_json = co_await core.pool.run([=] { return form.with_schema(project); });
+  co_return co_await with_warnings(core, form, project, std::move(project_json));
 }
 
 http::Response forget_deleted(const Call& call, const std::string& record_id) {

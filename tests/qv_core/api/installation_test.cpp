@@ -17,7 +17,7 @@ TEST(Installation, LockTimeoutNamesProcess) {
   qv_core::platform::ProcessLock former(folder.path() / LOCK_FILE);
   ASSERT_TRUE(former.try_lock());
   try {
-    claim_installation(folder.path(), {.with_one_that_ends = RealSeconds(0.1)});
+    claim_installation(folder.path(), {.for_ending_core = RealSeconds(0.1)});
     FAIL() << "two cores have one installation";
   } catch (const InstallationInUse& refusal) {
     EXPECT_EQ(refusal.what(),

@@ -20,7 +20,7 @@ const Router ROUTER = {
     Route("POST", "/things/{key}/parts/{name}", ECHO, Path<std::int64_t>{"key"}, Path<>{"name"}, OptionalBody()),
 };
 
-awaitable<std::string> answer(const Call& call) {
+awaitable<std::string> respond(const Call& call) {
   http::Response response{0};
   try {
     if (auto routed = ROUTER.dispatch(call)) {
@@ -67,8 +67,8 @@ TEST(Router, ParametersAndErrors) {
     for (const auto& [method, target, body, expected] : cases) {
       const http::Request request{
           method, http::Target(target), {}, [&](auto) -> awaitable<std::string> { co_return body; }};
-      const std::string answered = co_await answer({request, context, services});
-      EXPECT_EQ(answered, expected) << method << ' ' << target << ' ' << body;
+      const std::string actual = co_await respond({request, context, services});
+      EXPECT_EQ(actual, expected) << method << ' ' << target << ' ' << body;
     }
   }());
 }

@@ -28,12 +28,12 @@ TEST(SecurityGuard, OriginsWithTokenOrCookie) {
       {"", 8765, 403},
   };
   for (const auto& [origin, port, refusal] : cases) {
-    const auto answer = [&](const http::Header& proof) {
-      const auto refused = guard({"POST", http::Target("/api/runs"), {{"Origin", origin}, proof}}, "token", port);
-      return refused ? refused->status : PASSES;
+    const auto status_with = [&](const http::Header& proof) {
+      const auto response = guard({"POST", http::Target("/api/runs"), {{"Origin", origin}, proof}}, "token", port);
+      return response ? response->status : PASSES;
     };
-    EXPECT_EQ(answer({"Cookie", "qv_access_token=token"}), refusal) << origin;
-    EXPECT_EQ(answer({"Authorization", "Bearer token"}), refusal == 403 ? 403 : PASSES) << origin;
+    EXPECT_EQ(status_with({"Cookie", "qv_access_token=token"}), refusal) << origin;
+    EXPECT_EQ(status_with({"Authorization", "Bearer token"}), refusal == 403 ? 403 : PASSES) << origin;
   }
 }
 

@@ -99,30 +99,30 @@ TEST_F(RunningServer, EventStreamOverflow) {
 
 TEST_F(RunningServer, ResponseTimeWithFrozenWorker) {
   ScriptedWorkers workers;
-  const auto deal_with_it = [&]() -> awaitable<void> {
+  const auto stop_frozen_worker = [&]() -> awaitable<void> {
     ipc::WorkerSession session = co_await workers.open("time.sleep(3600)");
     kill(static_cast<pid_t>(session.pid()), SIGSTOP);
     for (int i = 0; i < 100; ++i) {
       session.send_control("relay", {{"filling", std::string(10'000, 'x')}});
     }
-    const loop::Deadline asked = loop::now();
+    const loop::Deadline start = loop::now();
     EXPECT_EQ(co_await session.close(2s), -SIGTERM);
-    EXPECT_GE(loop::now() - asked, 2s);
-    EXPECT_LT(loop::now() - asked, 4s);
+    EXPECT_GE(loop::now() - start, 2s);
+    EXPECT_LT(loop::now() - start, 4s);
   };
-  auto stopped = boost::asio::co_spawn(server.executor(), deal_with_it, boost::asio::use_future);
+  auto stopped = boost::asio::co_spawn(server.executor(), stop_frozen_worker, boost::asio::use_future);
 
-  Client asking = client();
-  std::vector<RealSeconds> answers;
+  Client http_client = client();
+  std::vector<RealSeconds> response_times;
   while (stopped.wait_for(5ms) != std::future_status::ready) {
-    const loop::Deadline asked = loop::now();
-    EXPECT_EQ(asking.ask("GET /api/health").status, 200);
-    answers.emplace_back(loop::now() - asked);
+    const loop::Deadline start = loop::now();
+    EXPECT_EQ(http_client.ask("GET /api/health").status, 200);
+    response_times.emplace_back(loop::now() - start);
   }
   stopped.get();
-  std::ranges::sort(answers);
-  EXPECT_LT(answers.at(answers.size() / 2), 10ms);
-  EXPECT_LT(answers.back(), 1s);  // the machine may be busy with other tests
+  std::ranges::sort(response_times);
+  EXPECT_LT(response_times.at(response_times.size() / 2), 10ms);
+  EXPECT_LT(response_times.back(), 1s);  // the machine may be busy with other tests
 }
 
 TEST_F(RunningServer, FlushBeforeResponseOffTheLoop) {
@@ -133,24 +133,24 @@ TEST_F(RunningServer, FlushBeforeResponseOffTheLoop) {
     waits_of_loop += std::this_thread::get_id() == loop_thread ? 1 : 0;
     return !is_broken;
   });
-  Client asking = client();
+  Client http_client = client();
   const auto create = [&] {
-    return asking.ask("POST /api/projects", "", R"({"name": "a", "sources": ["b.example"]})");
+    return http_client.ask("POST /api/projects", "", R"({"name": "a", "sources": ["b.example"]})");
   };
   const Answer created = create();
   const std::string project = "/api/projects/" + qv_sdk::text::read_json(created.body)["id"].as<std::string>();
   EXPECT_EQ(created.status, 201);
-  EXPECT_EQ(asking.ask("PATCH " + project, "", R"({"name": "c", "tags": ["d"]})").status, 200);
-  EXPECT_EQ(asking.ask("POST " + project + "/run").status, 409);  // it was in the queue, and had no plug-in
-  EXPECT_EQ(asking.ask("PATCH /api/settings/core", "", R"({"values": {"max_runs": 3}})").status, 200);
-  EXPECT_EQ(asking.ask("DELETE " + project).status, 200);
+  EXPECT_EQ(http_client.ask("PATCH " + project, "", R"({"name": "c", "tags": ["d"]})").status, 200);
+  EXPECT_EQ(http_client.ask("POST " + project + "/run").status, 409);  // it was in the queue, and had no plug-in
+  EXPECT_EQ(http_client.ask("PATCH /api/settings/core", "", R"({"values": {"max_runs": 3}})").status, 200);
+  EXPECT_EQ(http_client.ask("DELETE " + project).status, 200);
   EXPECT_EQ(waits_of_loop, 0);
 
   is_broken = true;
   EXPECT_EQ(create().status, 500);
   is_broken = false;
   EXPECT_EQ(create().status, 500);  // it would be stored after a change that was lost
-  EXPECT_EQ(asking.ask("GET /api/projects").status, 200);
+  EXPECT_EQ(http_client.ask("GET /api/projects").status, 200);
   EXPECT_THAT(refusal<std::filesystem::filesystem_error>([&] { stop(); }), HasSubstr("Input/output error"));
 }
 
@@ -163,10 +163,10 @@ TEST_F(RunningServer, StopWithUncancellableTask) {
   });
   wait_until([&] { return listening() == 1; });
 
-  const auto asked = loop::now();
+  const auto start = loop::now();
   stop();
-  EXPECT_GE(loop::now() - asked, 15s);
-  EXPECT_LT(loop::now() - asked, 17s);
+  EXPECT_GE(loop::now() - start, 15s);
+  EXPECT_LT(loop::now() - start, 17s);
   EXPECT_THAT(logged.take(), HasSubstr("background-work did not stop 15 s after it was cancelled; left behind\n"));
   EXPECT_FALSE(exists(folder.path() / "core.db-wal"));
 }

@@ -25,9 +25,9 @@ class HttpServer : public testing::Test {
 
   void start(Limits limits = {}) {
     server.emplace(event_loop.executor(), boost::asio::ip::tcp::endpoint(LOOPBACK, 0),
-                   std::bind_front(&HttpServer::answer, this), limits);
+                   std::bind_front(&HttpServer::handle, this), limits);
     server->accept();
-    thread = std::jthread([this] { event_loop.run(live()); });
+    thread = std::jthread([this] { event_loop.run(run_until_stopped()); });
   }
 
   void stop() {
@@ -38,12 +38,12 @@ class HttpServer : public testing::Test {
     thread = {};
   }
 
-  awaitable<void> live() {
+  awaitable<void> run_until_stopped() {
     co_await change.wait([this] { return is_over; });
     co_await server->stop();
   }
 
-  awaitable<Response> answer(const Request& request) {
+  awaitable<Response> handle(const Request& request) {
     ++begun;
     const std::string& path = request.target.path();
     if (path == "/echo") {
@@ -121,9 +121,9 @@ TEST_F(HttpServer, ErrorsAndConnectionClose) {
   for (const auto& [request, status] : cases) {
     Client client(server->port());
     client.send(request);
-    const Answer answer = client.receive();
-    EXPECT_EQ(answer.status, status) << request.substr(0, 80);
-    EXPECT_EQ(answer.header("connection"), "close");
+    const Answer response = client.receive();
+    EXPECT_EQ(response.status, status) << request.substr(0, 80);
+    EXPECT_EQ(response.header("connection"), "close");
     EXPECT_EQ(client.rest(), "");
   }
   Client cheated(server->port());

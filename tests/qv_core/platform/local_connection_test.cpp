@@ -27,7 +27,7 @@ using boost::asio::ip::tcp;
 
 struct Listener {
   const char* address;
-  bool is_anothers = false;
+  bool is_other_users = false;
 };
 
 /// Opens the listeners on one port. Returns whether a connection to that port finds one of this user's.
@@ -35,14 +35,14 @@ bool is_reached(const std::vector<Listener>& listeners) {
   boost::asio::io_context loop;
   std::vector<tcp::acceptor> open;
   std::uint16_t port = 0;
-  for (const auto& [address, is_anothers] : listeners) {
-    setfsuid(is_anothers ? 12345 : geteuid());  // the owner of sockets that this thread opens
+  for (const auto& [address, is_other_users] : listeners) {
+    setfsuid(is_other_users ? 12345 : geteuid());  // the owner of sockets that this thread opens
     tcp::acceptor& listener = open.emplace_back(loop);
-    const tcp::endpoint place(boost::asio::ip::make_address(address), port);
-    listener.open(place.protocol());
+    const tcp::endpoint endpoint(boost::asio::ip::make_address(address), port);
+    listener.open(endpoint.protocol());
     setfsuid(geteuid());
     boost::system::error_code failure;
-    listener.bind(place, failure);
+    listener.bind(endpoint, failure);
     if (failure == boost::asio::error::address_in_use) {
       return is_reached(listeners);  // another program has this port, but only at the second address
     }

@@ -26,7 +26,7 @@ class SettingsSaverTest : public WithWorkers {
  protected:
   SettingsSaverTest() {
     methods.writes_through([&](std::string owner, JsonObject values) {
-      return saving.apply_settings(std::move(owner), std::move(values));
+      return saver.apply_settings(std::move(owner), std::move(values));
     });
   }
 
@@ -40,7 +40,8 @@ class SettingsSaverTest : public WithWorkers {
     return all;
   }
 
-  awaitable<std::string> answer(std::string method, JsonObject params, std::string owner = plugin_address("plugin-1")) {
+  awaitable<std::string> call_method(std::string method, JsonObject params,
+                                     std::string owner = plugin_address("plugin-1")) {
     try {
       co_return repr(co_await methods.dispatch(method, params, "run:1", owner));
     } catch (const messaging::MethodNotFound& error) {
@@ -55,23 +56,23 @@ class SettingsSaverTest : public WithWorkers {
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
   SettingsService settings{{core_db, sealer, registry()}};
   DiskThreads disks{executor()};
-  std::vector<std::string> told;
-  int judged = 0;
-  SettingsSaver saving{settings,
-                       pool(),
-                       disks,
-                       [] { return DownloadsRoot{}; },
-                       {.apply_core_settings = [] {},
-                        .notify_worker =
-                            [&](std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
-                              told.push_back(fmt::format("{} {} {}", address, change.owner, repr(change.values)));
-                              return address == "run:9" ? throw std::runtime_error("broken")
-                                                        : address.starts_with("run:");
-                            },
-                        .check_plugins = [&]() -> awaitable<void> {
-                          ++judged;
-                          co_return;
-                        }}};
+  std::vector<std::string> notified;
+  int plugin_checks = 0;
+  SettingsSaver saver{settings,
+                      pool(),
+                      disks,
+                      [] { return DownloadsRoot{}; },
+                      {.apply_core_settings = [] {},
+                       .notify_worker =
+                           [&](std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
+                             notified.push_back(fmt::format("{} {} {}", address, change.owner, repr(change.values)));
+                             return address == "run:9" ? throw std::runtime_error("broken")
+                                                       : address.starts_with("run:");
+                           },
+                       .check_plugins = [&]() -> awaitable<void> {
+                         ++plugin_checks;
+                         co_return;
+                       }}};
   CommonMethods methods{settings};
 };
 
@@ -79,7 +80,7 @@ TEST_F(SettingsSaverTest, ValidateAndStore) {
   const auto save = [&](const std::string& owner, const std::string& values) -> awaitable<std::string> {
     try {
       const auto sent = qv_sdk::text::read_json(values).as<JsonObject>();
-      co_return repr(qv_sdk::text::array_of(co_await saving.apply_settings(owner, sent)));
+      co_return repr(qv_sdk::text::array_of(co_await saver.apply_settings(owner, sent)));
     } catch (const SettingsError& error) {
       co_return error.what();
     }
@@ -117,14 +118,14 @@ TEST_F(SettingsSaverTest, ValidateAndStore) {
     EXPECT_EQ(co_await save(core, R"({"ffmpeg_path": "/moved", "language": "gone", "max_runs": 3})"), "['max_runs']");
     EXPECT_THAT(co_await save(core, R"({"ffmpeg_path": "/moved", "language": "other"})"),
                 testing::StartsWith("language: must be one of "));
-    EXPECT_EQ(judged, 0);
+    EXPECT_EQ(plugin_checks, 0);
     EXPECT_EQ(co_await save(plugin, R"({"key": "S3CRET", "speed": 2})"), "['key', 'speed']");
-    EXPECT_EQ(judged, 1);
+    EXPECT_EQ(plugin_checks, 1);
     EXPECT_EQ(core_db.value<bool>("SELECT value LIKE '%S3CRET%' FROM setting WHERE key = 'key'"), false);
     EXPECT_EQ(repr(settings.store().get(plugin, std::vector<std::string>{"speed", "none", "key"})),
               "{'speed': 2, 'key': 'S3CRET'}");
-    co_await saving.reset(plugin, "key");
-    EXPECT_EQ(judged, 2);
+    co_await saver.reset(plugin, "key");
+    EXPECT_EQ(plugin_checks, 2);
     EXPECT_EQ(repr(settings.store().all_for(plugin).whole()), "{'speed': 2}");
   });
 }
@@ -137,9 +138,9 @@ TEST_F(SettingsSaverTest, NotifyWorkers) {
     settings.read_for("run:9", {"max_runs"});
     settings.read_for("run:90", {"port", "max_runs", "journal_limit"});
     const auto save = [&](std::int64_t runs) -> awaitable<std::vector<std::string>> {
-      told.clear();
-      co_await saving.apply_settings("core", {{"port", 1000 + runs}, {"max_runs", runs}, {"max_downloads", runs}});
-      co_return told;
+      notified.clear();
+      co_await saver.apply_settings("core", {{"port", 1000 + runs}, {"max_runs", runs}, {"max_downloads", runs}});
+      co_return notified;
     };
     EXPECT_THAT(co_await save(3),
                 ElementsAre("probe:1 core {'max_runs': 3}", "run:1 core {'max_runs': 3}", "run:9 core {'max_runs': 3}",
@@ -166,15 +167,16 @@ TEST_F(SettingsSaverTest, RequestsOfWorkers) {
         {"items.cancel", "{}", "plugin:a", "not found: items.cancel"},
     };
     for (const auto& [method, params, owner, expected] : cases) {
-      EXPECT_EQ(co_await answer(method, qv_sdk::text::read_json(params).as<JsonObject>(), owner), expected) << params;
+      EXPECT_EQ(co_await call_method(method, qv_sdk::text::read_json(params).as<JsonObject>(), owner), expected)
+          << params;
       EXPECT_EQ(CommonMethods::handles(method), !expected.starts_with("not found")) << method;
     }
     methods.installs_through([](std::string plugin_id, std::string entry) -> awaitable<void> {
       throw std::runtime_error(plugin_id + " may not have " + entry);
       co_return;
     });
-    EXPECT_EQ(co_await answer("catalog.install", {{"entry", ""}}), "catalog.install needs an entry");
-    EXPECT_EQ(co_await answer("catalog.install", {{"entry", "e"}}), "plugin-1 may not have e");
+    EXPECT_EQ(co_await call_method("catalog.install", {{"entry", ""}}), "catalog.install needs an entry");
+    EXPECT_EQ(co_await call_method("catalog.install", {{"entry", "e"}}), "plugin-1 may not have e");
   });
 }
 

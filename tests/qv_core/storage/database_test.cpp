@@ -161,7 +161,7 @@ TEST(ProjectDatabase, TryReadOnlyWhileIdle) {
   const TemporaryFolder home;
   const std::filesystem::path project = home.path() / "project";
   const auto write = [&](const std::string& sql) { open_project_db(project).execute(sql); };
-  const auto glance = [&](const std::function<void()>& meanwhile = [] {}) {
+  const auto try_read = [&](const std::function<void()>& meanwhile = [] {}) {
     return try_read_project_db(project, [&](Database& db) {
       const auto found = db.value<std::int64_t>("SELECT COUNT(*) FROM journal");
       meanwhile();
@@ -173,19 +173,19 @@ TEST(ProjectDatabase, TryReadOnlyWhileIdle) {
   };
   constexpr auto LINE = "INSERT INTO journal (at, category, key, params) VALUES ('', '', '', '{}')";
   write(LINE);
-  EXPECT_EQ(glance(), std::nullopt);
+  EXPECT_EQ(try_read(), std::nullopt);
   let_time_pass();
-  EXPECT_EQ(glance(), 1);
-  EXPECT_EQ(glance([&] { write(LINE); }), std::nullopt);
+  EXPECT_EQ(try_read(), 1);
+  EXPECT_EQ(try_read([&] { write(LINE); }), std::nullopt);
   let_time_pass();
   {
     Database other = open_project_db(project);
     other.execute(LINE);
-    EXPECT_EQ(glance(), std::nullopt);
+    EXPECT_EQ(try_read(), std::nullopt);
   }
   write("PRAGMA user_version = 14");
   let_time_pass();
-  EXPECT_EQ(glance(), std::nullopt);
+  EXPECT_EQ(try_read(), std::nullopt);
   EXPECT_EQ(try_read_project_db(home.path() / "missing", [](Database&) { return 0; }), std::nullopt);
 }
 

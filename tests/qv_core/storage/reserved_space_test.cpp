@@ -12,15 +12,15 @@ using namespace qv_core::storage;
 
 TEST(ReservedSpace, ClaimForDatabase) {
   const TemporaryFolder home;
-  const fs::path kept = home.path() / "spare-room";
+  const fs::path reserved_file = home.path() / "spare-room";
   const fs::path file = home.path() / "test.db";
   Database db = open_database(file);
-  const ReservedSpace room(home.path());
-  room.reserve();
-  room.claim(file, 4096);
-  EXPECT_TRUE(fs::exists(kept));
-  EXPECT_THROW(room.claim(file, std::int64_t{1} << 60), fs::filesystem_error);  // no disk has that much
-  EXPECT_TRUE(fs::exists(kept));                                                // for the next, smaller claim
+  const ReservedSpace space(home.path());
+  space.reserve();
+  space.claim(file, 4096);
+  EXPECT_TRUE(fs::exists(reserved_file));
+  EXPECT_THROW(space.claim(file, std::int64_t{1} << 60), fs::filesystem_error);  // no disk has that much
+  EXPECT_TRUE(fs::exists(reserved_file));                                        // for the next, smaller claim
 
   db.execute("CREATE TABLE t (n)");  // into the log, which has more room than its size shows
   db.close();

@@ -15,9 +15,9 @@ TEST(WriteBehind, ChangesAreWrittenTogether) {
   int number = 0;
   std::vector<int> written;
   WriteBehind writing(loop.executor(), "the number", [&]() -> awaitable<void> {
-    const int taken_along = number;
+    const int included = number;
     co_await loop::sleep(std::chrono::milliseconds(5));
-    written.push_back(taken_along);
+    written.push_back(included);
   });
   const auto change = [&] {
     ++number;
