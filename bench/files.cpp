@@ -138,7 +138,8 @@ void a_large_file(benchmark::State& state) {
   project.run();
   const std::string ours = project.address() + "/file?key=film";
   const auto fetch = [](const std::string& from, const std::string& header) {
-    if (run({"/usr/bin/curl", "--silent", "--fail", "--output", "/dev/null", "--header", header, from}).code != 0) {
+    if (run_program({"/usr/bin/curl", "--silent", "--fail", "--output", "/dev/null", "--header", header, from}).code !=
+        0) {
       throw std::runtime_error("curl failed");
     }
   };

@@ -47,13 +47,13 @@ void python_decoding_manifests(benchmark::State& state) {
   const TemporaryFolder root;
   install(root, static_cast<std::size_t>(state.range()));
   for (auto _ : state) {
-    state.SetIterationTime(std::stod(run({PLAIN_PYTHON, "-I", "-c", R"(
+    state.SetIterationTime(std::stod(run_program({PLAIN_PYTHON, "-I", "-c", R"(
 import json, pathlib, sys, time
 start = time.perf_counter()
 read = [json.loads(path.read_bytes()) for path in pathlib.Path(sys.argv[1]).glob("*/plugin.json")]
 print(time.perf_counter() - start)
 )",
-                                          root.path()})
+                                                  root.path()})
                                          .out));
   }
 }

@@ -49,7 +49,7 @@ class Gallery {
  private:
   void vips(std::vector<std::string> command) const {
     command.insert(command.begin(), "/usr/bin/vips");
-    if (const Ended result = run(command, {}, folder_.path()); result.code != 0) {
+    if (const ProcessResult result = run_program(command, {}, folder_.path()); result.code != 0) {
       throw std::runtime_error(result.err);
     }
   }
@@ -116,7 +116,7 @@ COMPARE(avif_12_megapixels, "12.avif");
 /// A run lands `state.range(0)` photographs, and each gets its thumbnail.
 void thumbnails_of_a_run(benchmark::State& state) {
   const std::string photo = qv_sdk::read_file(gallery() / "3.jpg");
-  const LoopbackSite photos([&](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", photo); });
+  const LoopbackSite photos([&](LoopbackSite::Visit& visit) { visit.respond("200 OK", "", photo); });
   double longest_ms = 0;
   for (auto _ : state) {
     TestProject project(fmt::format(R"(

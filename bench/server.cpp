@@ -54,7 +54,7 @@ void accept_all(tcp::acceptor& acceptor) {
 double responses_per_second(std::uint16_t port) {
   constexpr std::string_view LABEL = "Requests/sec:";
   const std::string output =
-      run({"/usr/bin/wrk", "-c32", "-t2", "-d5s", fmt::format("http://127.0.0.1:{}/api/health", port)}).out;
+      run_program({"/usr/bin/wrk", "-c32", "-t2", "-d5s", fmt::format("http://127.0.0.1:{}/api/health", port)}).out;
   return std::stod(output.substr(output.find(LABEL)).substr(LABEL.size()));
 }
 

@@ -64,7 +64,7 @@ using Command = std::vector<std::string>;
 double fetch_with(const Command& command, const Files& files, const fs::path& parent) {
   const TemporaryFolder folder(parent);
   const auto start_time = std::chrono::steady_clock::now();
-  const Ended result = run(command, {}, folder.path());
+  const ProcessResult result = run_program(command, {}, folder.path());
   const double seconds = seconds_since(start_time);
   if (result.code != 0) {
     throw std::runtime_error(command.front() + " failed: " + result.err);

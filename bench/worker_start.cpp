@@ -10,7 +10,7 @@ void script(benchmark::State& state, std::vector<std::string> command, const cha
   const TemporaryFolder folder;
   command.push_back(folder.write("script.py", text));
   for (auto _ : state) {
-    if (run(command).code != 0) {
+    if (run_program(command).code != 0) {
       state.SkipWithError("the script failed");
       break;
     }

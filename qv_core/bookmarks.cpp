@@ -23,7 +23,7 @@ using text::JsonObject;
 /// Returns the key by which the icon of an address is stored: its scheme, host and port, but not the scheme's default
 /// port. Returns `std::nullopt` if it is no web address.
 std::optional<std::string> site_of(std::string_view address) {
-  const std::string unbroken = qv_sdk::unbroken_address(address);
+  const std::string unbroken = qv_sdk::without_control_characters(address);
   const auto web = qv_sdk::read_web_address(unbroken);
   if (!web) {
     return std::nullopt;
@@ -56,7 +56,7 @@ std::string checked_title(const Json& title) {
   if (!title.is<std::string>()) {
     throw BadBookmark("a bookmark's title must be text");
   }
-  return std::string(text::cut(text::trim(title.as<std::string>()), MAX_TITLE));
+  return std::string(text::truncated(text::trim(title.as<std::string>()), MAX_TITLE));
 }
 
 void check_whole(const Json& value, std::string_view name) {

@@ -4,11 +4,11 @@
 
 namespace qv_core {
 
-RealSeconds left_of_day(std::optional<qv_sdk::text::Instant> last, qv_sdk::text::Instant now) {
+RealSeconds time_left_in_day(std::optional<qv_sdk::text::Instant> last, qv_sdk::text::Instant now) {
   return last && *last <= now ? std::max<RealSeconds>(DAY - (now - *last), {}) : RealSeconds();
 }
 
-ClockSeconds nap_within_day(RealSeconds left) {
+ClockSeconds time_until_clock_check(RealSeconds left) {
   constexpr RealSeconds MIN_NAP{60.0};
   constexpr RealSeconds MAX_NAP{3600.0};
   return ClockSeconds(std::clamp(left, MIN_NAP, MAX_NAP).count());

@@ -13,11 +13,11 @@ inline constexpr RealSeconds DAY{86400.0};
 
 /// Returns how much is left of the day that began at `last`. Returns zero if `last` is missing or in the future: then
 /// the machine's clock was wrong, or is now.
-RealSeconds left_of_day(std::optional<qv_sdk::text::Instant> last, qv_sdk::text::Instant now);
+RealSeconds time_left_in_day(std::optional<qv_sdk::text::Instant> last, qv_sdk::text::Instant now);
 
 /// Returns how long a daily rhythm may wait before it looks at the wall clock again, if so much is `left` of its day:
 /// between a minute and an hour. A single wait for the whole day would take several days on a machine that sleeps at
 /// night.
-ClockSeconds nap_within_day(RealSeconds left);
+ClockSeconds time_until_clock_check(RealSeconds left);
 
 }  // namespace qv_core

@@ -61,7 +61,7 @@ std::optional<Disk> Disk::of(const fs::path& folder, std::string_view mark) {
     disk.names.ignore_case = is_there(folder / in_other_case(name));
     for (const char last : {'.', ' '}) {
       if (is_there(folder / (name + last))) {
-        disk.names.dropped += last;
+        disk.names.dropped_endings += last;
       }
     }
     if (disk.names.ignore_case) {

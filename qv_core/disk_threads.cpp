@@ -38,11 +38,11 @@ struct DiskThreads::Probe {
 DiskThreads::DiskThreads(loop::Executor executor, RealSeconds timeout)
     : executor_(std::move(executor)), timeout_(timeout), probes_(executor_, "the questions to disks") {}
 
-awaitable<loop::ThreadPool*> DiskThreads::of(fs::path folder) {
+awaitable<loop::ThreadPool*> DiskThreads::threads_for(fs::path folder) {
   fs::path path = fs::current_path() / folder;
   for (int disks = 1;; ++disks) {
     const auto mounts = mounts_now();
-    Disk& disk = disks_.try_emplace(mounts->above(path).id, executor_.context()).first->second;
+    Disk& disk = disks_.try_emplace(mounts->find_mount(path).id, executor_.context()).first->second;
     const auto probe = std::make_shared<Probe>(path);
     const loop::Deadline latest = disk.pending_probes.empty() ? loop::after(timeout_) : disk.pending_probes.front();
     if (loop::now() < latest) {
@@ -71,8 +71,8 @@ awaitable<void> DiskThreads::run_probe(Disk& disk, std::shared_ptr<Probe> probe,
   const auto deadline = disk.pending_probes.insert(disk.pending_probes.end(), loop::after(timeout_));
   probe->other_disk_path = co_await disk.threads.run([mounts, folder = probe->folder] {
     std::error_code unknown;
-    std::ignore = fs::space(mounts->above(folder).folder, unknown);  // a share may remember all else, but not this
-    return mounts->way_off(folder);
+    std::ignore = fs::space(mounts->find_mount(folder).folder, unknown);  // a share may remember all else, but not this
+    return mounts->path_on_other_disk(folder);
   });
   disk.pending_probes.erase(deadline);
   probe->has_ended = true;
@@ -83,7 +83,7 @@ awaitable<loop::ThreadPool*> DiskThreads::wait_for(fs::path folder, RealSeconds 
   constexpr RealSeconds PAUSE(1);
   for (const loop::Deadline latest = loop::after(timeout);; co_await loop::sleep(PAUSE)) {
     try {
-      co_return co_await of(folder);
+      co_return co_await threads_for(folder);
     } catch (const DiskTimeout&) {
       if (loop::now() >= latest) {
         throw;
@@ -108,7 +108,7 @@ awaitable<std::vector<DiskThreads::ResolvedPath>> DiskThreads::resolve(std::vect
   std::vector<ResolvedPath> paths;
   std::ranges::transform(folders, std::back_inserter(paths),
                          [](const fs::path& folder) { return ResolvedPath(folder, folder); });
-  co_await loop::with_limit(resolve_across_disks(std::move(paths), 1, resolved), timeout);
+  co_await loop::with_timeout(resolve_across_disks(std::move(paths), 1, resolved), timeout);
   co_return std::move(*resolved);
 }
 
@@ -119,7 +119,7 @@ awaitable<void> DiskThreads::resolve_across_disks(std::vector<ResolvedPath> path
   const auto mounts = mounts_now();
   std::map<fs::path, std::vector<ResolvedPath>> by_disk;
   for (ResolvedPath& path : paths) {
-    by_disk[mounts->above(path.second).folder].push_back(std::move(path));
+    by_disk[mounts->find_mount(path.second).folder].push_back(std::move(path));
   }
   const auto resolve_on_disk = [=, this](fs::path disk, std::vector<ResolvedPath> disk_paths) -> awaitable<void> {
     const auto resolve_links = [mounts, disk_paths = std::move(disk_paths)] {
@@ -128,7 +128,7 @@ awaitable<void> DiskThreads::resolve_across_disks(std::vector<ResolvedPath> path
       for (const auto& [folder, path] : disk_paths) {
         if (qv_sdk::platform::is_free_of_links(path)) {
           found.emplace_back(folder, path);
-        } else if (auto other_disk_path = mounts->way_off(path)) {
+        } else if (auto other_disk_path = mounts->path_on_other_disk(path)) {
           others.emplace_back(folder, *std::move(other_disk_path));
         } else {
           found.emplace_back(folder, qv_sdk::platform::real_path(path));
@@ -150,7 +150,7 @@ awaitable<void> DiskThreads::resolve_across_disks(std::vector<ResolvedPath> path
   for (auto& [disk, disk_paths] : by_disk) {
     tasks.push_back(resolve_on_disk(disk, std::move(disk_paths)));
   }
-  co_await loop::all(std::move(tasks));
+  co_await loop::when_all(std::move(tasks));
 }
 
 awaitable<void> DiskThreads::close() {

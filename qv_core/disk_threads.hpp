@@ -45,17 +45,17 @@ class DiskThreads {
   /// Returns the threads for work in this folder, which needn't exist. First waits until its disk responds. Throws
   /// DiskTimeout if it hasn't within the timeout, and from then on at once until it does. The threads last as long as
   /// this object.
-  awaitable<loop::ThreadPool*> of(std::filesystem::path folder);
+  awaitable<loop::ThreadPool*> threads_for(std::filesystem::path folder);
 
-  /// Waits like `of`, and then calls `work` like `loop::ThreadPool::run`. Work that has begun isn't limited: it may be
-  /// a deletion.
+  /// Waits like `threads_for`, and then calls `work` like `loop::ThreadPool::run`. Work that has begun isn't limited:
+  /// it may be a deletion.
   template <qv_sdk::PlainFunction Work>
   awaitable<std::invoke_result_t<Work>> run(std::filesystem::path folder, Work work) {
-    loop::ThreadPool* const threads = co_await of(std::move(folder));
+    loop::ThreadPool* const threads = co_await threads_for(std::move(folder));
     co_return co_await threads->run(std::move(work));
   }
 
-  /// Like `of`, but gives the disk at least this much time. For work that nobody waits for.
+  /// Like `threads_for`, but gives the disk at least this much time. For work that nobody waits for.
   awaitable<loop::ThreadPool*> wait_for(std::filesystem::path folder, RealSeconds timeout);
 
   /// Returns once `wait_for` would throw. For work on the disk that isn't done in these threads.

@@ -25,9 +25,9 @@ std::string folder_name_for(std::string_view name, std::string_view fallback) {
   std::string allowed(name);
   std::ranges::replace_if(allowed, is_forbidden, ' ');
   const std::string spaced = fmt::to_string(fmt::join(text::words(allowed), " "));
-  std::string_view shortened = text::cut(spaced, MAX_LENGTH);
+  std::string_view shortened = text::truncated(spaced, MAX_LENGTH);
   while (shortened.size() > MAX_BYTES) {
-    shortened = text::cut(shortened, text::length(shortened) - 1);
+    shortened = text::truncated(shortened, text::length(shortened) - 1);
   }
   const std::string folder(text::trim_end(shortened, ". "));  // Windows would drop them silently
   if (folder.empty()) {

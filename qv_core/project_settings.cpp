@@ -138,7 +138,7 @@ void ProjectSettings::replace(std::string_view project_id, std::string_view plug
 
 JsonObject ProjectSettings::replaced_settings(std::string_view plugin_id, const JsonObject& stored,
                                               const JsonObject& sent) const {
-  const JsonObject shown = Reader(*this).settings(std::string(plugin_id), stored).whole();
+  const JsonObject shown = Reader(*this).settings(std::string(plugin_id), stored).combined();
   const JsonObject changes = changed_values(sent, shown);
   // Also keeps what was sent back as it was shown, and what no field could show.
   std::vector<JsonMember> unchanged;

@@ -64,8 +64,8 @@ std::set<std::string_view> clean_tags(const std::vector<std::string>& typed) {
   for (const std::string_view each : typed) {
     const std::string_view tag = text::trim(each);
     if (text::length(tag) > MAX_TAG_LENGTH) {
-      throw ProjectError(
-          fmt::format("a tag may be at most {} characters: {}…", MAX_TAG_LENGTH, text::quote(text::cut(tag, 20))));
+      throw ProjectError(fmt::format("a tag may be at most {} characters: {}…", MAX_TAG_LENGTH,
+                                     text::quote(text::truncated(tag, 20))));
     }
     if (!tag.empty()) {
       tags.insert(tag);
@@ -81,7 +81,7 @@ constexpr std::size_t MAX_PATH_LENGTH = 32'767;
 /// would depend on where the core happens to be started.
 fs::path clean_destination(const fs::path& typed) {
   const std::string path(text::trim(typed.string()));
-  const auto quoted = [&] { return text::quote(text::cut(path, 100)); };
+  const auto quoted = [&] { return text::quote(text::truncated(path, 100)); };
   if (text::has_nul(path) || path.size() > MAX_PATH_LENGTH) {
     throw ProjectError("not a folder: " + quoted());
   }

@@ -32,14 +32,14 @@ bool is_label(std::string_view value) {
 }
 
 bool is_last_label(std::string_view value) {
-  const bool is_encoded = text::length(value) > 4 && text::lower(text::cut(value, 4)) == "xn--";
+  const bool is_encoded = text::length(value) > 4 && text::lower(text::truncated(value, 4)) == "xn--";
   return is_encoded ? is_label(value) : text::length(value) >= 2 && consists_of(value, is_letter);
 }
 
 bool begins_with_host(std::string_view typed) {
   std::string_view port = text::before_first(typed, "/?#");
   const bool has_port = text::contains(port, ":");
-  auto labels = text::split(text::cut_off(port, ":"), ".");
+  auto labels = text::split(text::consume_until(port, ":"), ".");
   const std::string_view last = labels.back();
   labels.pop_back();
   return !labels.empty() && std::ranges::all_of(labels, is_label) && is_last_label(last) &&
@@ -54,7 +54,7 @@ bool begins_with_host(std::string_view typed) {
 std::size_t login_size(std::string_view rest) {
   const std::string_view authority = text::before_first(rest, "/?# \t\r\n\"<>");
   std::string_view port = text::after_last(authority, "]");
-  text::cut_off(port, ":");
+  text::consume_until(port, ":");
   const std::string_view number = text::trim_end(port, ".,:;')");  // punctuation of the sentence around the address
   const bool is_valid = text::contains(authority, "@") || number.empty() || text::is_digits(number);
   return is_valid ? authority.rfind('@') + 1 : text::before_first(rest, "\r\n\"<>").find('@') + 1;

@@ -50,7 +50,7 @@ void Row::check() const {
         fmt::format("row {}: unit must be one of {}, got {}", quote(id), repr(text::array_of(UNITS)), quote(unit)));
   }
   try {
-    encode_handed(messages::progress({to_row()}));
+    encode_plugin_value(messages::progress({to_row()}));
   } catch (const std::invalid_argument& error) {
     throw BoardError(fmt::format("row {} can't be sent: {}", quote(id), error.what()));
   }

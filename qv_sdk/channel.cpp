@@ -31,7 +31,7 @@ void OutboundBuffer::add_state(text::JsonObject record) {
 }
 
 void OutboundBuffer::add_durable(Message message) {
-  std::string frame = encode_handed(std::move(message));
+  std::string frame = encode_plugin_value(std::move(message));
   std::unique_lock lock(mutex_);
   has_room_.wait(lock, [this] { return has_room(); });
   add_frame(std::move(frame));
@@ -48,7 +48,7 @@ bool OutboundBuffer::try_add_state(const text::Json& record) {
 }
 
 bool OutboundBuffer::try_add_durable(Message message) {
-  std::string frame = encode_handed(std::move(message));
+  std::string frame = encode_plugin_value(std::move(message));
   const std::lock_guard lock(mutex_);
   const bool is_accepted = has_room();
   if (is_accepted) {
@@ -83,7 +83,7 @@ void OutboundBuffer::add_frame(std::string frame) {
 }
 
 void OutboundBuffer::add_relay(Message message) {
-  std::string frame = encode_handed(std::move(message));
+  std::string frame = encode_plugin_value(std::move(message));
   const std::lock_guard lock(mutex_);
   relay_.push_back(std::move(frame));
   if (relay_.size() > policy_.relay_limit) {
@@ -94,7 +94,7 @@ void OutboundBuffer::add_relay(Message message) {
 }
 
 void OutboundBuffer::set_progress(Message message) {
-  std::string frame = encode_handed(std::move(message));
+  std::string frame = encode_plugin_value(std::move(message));
   const std::lock_guard lock(mutex_);
   if (std::exchange(progress_, std::move(frame))) {
     ++progress_evicted_;

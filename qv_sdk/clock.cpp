@@ -51,7 +51,7 @@ Clock& system_clock() {
   return clock;
 }
 
-Clock& sleepless_clock() {
+Clock& boottime_clock() {
   static Clock& clock = *new SleeplessClock(clock_scale());
   return clock;
 }

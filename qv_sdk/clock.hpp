@@ -39,6 +39,6 @@ Clock& system_clock();
 
 /// The same clock, but it goes on while the machine sleeps: for a time that somebody else has named, such as a site's
 /// pause. Returns from `sleep` up to a minute late if the machine has slept meanwhile.
-Clock& sleepless_clock();
+Clock& boottime_clock();
 
 }  // namespace qv_sdk

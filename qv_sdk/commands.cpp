@@ -80,7 +80,7 @@ fs::path state_dir_of(const fs::path& project_dir, std::string_view plugin_id) {
   return project_dir / STATE_FOLDERS / plugin_id;
 }
 
-JsonObject Question::fields_around(JsonObject own) const {
+JsonObject Question::all_fields(JsonObject own) const {
   JsonObject json{{"request_id", request_id}};
   json.update(std::move(own));
   json.set_present({{"home_dir", path_json(home_dir)}, {"catalog_dir", path_json(catalog_dir)}});

@@ -64,7 +64,7 @@ struct Question {
   Folder catalog_dir{};
 
   /// Returns all fields of the command: these, and the question's `own`.
-  text::JsonObject fields_around(text::JsonObject own) const;
+  text::JsonObject all_fields(text::JsonObject own) const;
   static Question read(const Message& command);
 };
 

@@ -126,7 +126,7 @@ void ProbeContext::notify() {
   changed_.notify_all();
 }
 
-Json RunContext::call_patiently(std::string_view method, JsonObject params) {
+Json RunContext::call_without_timeout(std::string_view method, JsonObject params) {
   PendingReply request(*this, REQUEST_PREFIX);
   send_request(request, method, std::move(params));
   const auto is_answered = [&] { return request.reply.has_value(); };

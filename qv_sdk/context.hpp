@@ -150,7 +150,7 @@ class RunContext final : public ProbeContext {
 
   /// Like `call`, for what the SDK itself must know to go on. Waits for as long as another program locks the project's
   /// records, and throws Stopped if there is no reply half a second after a stop.
-  text::Json call_patiently(std::string_view method, text::JsonObject params);
+  text::Json call_without_timeout(std::string_view method, text::JsonObject params);
 
   // Durable messages. These functions block while the core is behind.
 

@@ -96,14 +96,14 @@ std::optional<std::string> host_of(std::string_view source) {
   return host.empty() ? std::nullopt : std::optional(std::move(host));
 }
 
-std::string unbroken_address(std::string_view written) {
+std::string without_control_characters(std::string_view written) {
   const auto is_control_or_blank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
   std::string address(std::ranges::find_if_not(written, is_control_or_blank), written.end());
   std::erase_if(address, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
   return address;
 }
 
-std::string tidy_address(std::string_view typed) { return unbroken_address(text::trim(typed)); }
+std::string tidy_address(std::string_view typed) { return without_control_characters(text::trim(typed)); }
 
 AddressParts split_address(std::string_view address) {
   AddressParts parts;
@@ -125,7 +125,7 @@ std::optional<WebAddress> read_web_address(std::string_view address) {
   const AddressParts parts = split_address(address);
   const std::string_view host_and_port = text::after_last(parts.authority, "@");
   std::string_view written_port = text::after_last(host_and_port, "]");
-  text::cut_off(written_port, ":");
+  text::consume_until(written_port, ":");
 
   WebAddress web{text::lower(parts.scheme), host_in(parts.authority), port_in(written_port), host_and_port, parts.path};
   const bool is_web = web.scheme == "http" || web.scheme == "https";

@@ -16,9 +16,9 @@ std::optional<std::string> host_of(std::string_view source);
 
 /// Returns an address as a browser parses it: without blanks and control characters before it, and without tabs and
 /// line breaks in it.
-std::string unbroken_address(std::string_view written);
+std::string without_control_characters(std::string_view written);
 
-/// Like `unbroken_address`, for one that was typed or pasted: also removes white space of any kind around it.
+/// Like `without_control_characters`, for one that was typed or pasted: also removes white space of any kind around it.
 std::string tidy_address(std::string_view typed);
 
 /// The parts of an address, unchecked. A part that the address lacks is empty.
@@ -39,7 +39,7 @@ struct WebAddress {
   std::string scheme;  ///< in lower case
   std::string host;    ///< as `host_as_written`
   std::optional<int> port;
-  std::string_view place;  ///< host and port as they are written, without a login
+  std::string_view host_and_port;  ///< host and port as they are written, without a login
   std::string_view path;
 };
 

@@ -97,8 +97,8 @@ struct Manifest {
   std::vector<EngineUpdate> engine_updates{};
   i18n::Tables i18n{};
 
-  std::vector<SettingField> settings_fields() const { return flat(settings_schema); }
-  std::vector<SettingField> global_fields() const { return flat(global_settings); }
+  std::vector<SettingField> settings_fields() const { return fields_of(settings_schema); }
+  std::vector<SettingField> global_fields() const { return fields_of(global_settings); }
   std::filesystem::path entry_path() const;
 
   /// Returns the text of an i18n key, from the plug-in's tables or the SDK's. Returns `std::nullopt` if both lack it.

@@ -33,7 +33,7 @@ bool is_anchored(std::string_view path) {
 
 bool steps_upwards(std::string_view path) {
   while (!path.empty()) {
-    if (text::cut_off(path, SEPARATORS) == "..") {
+    if (text::consume_until(path, SEPARATORS) == "..") {
       return true;
     }
   }
@@ -105,13 +105,13 @@ bool is_within(const fs::path& root, const fs::path& target, bool ignore_case) {
   return std::ranges::mismatch(root, target, is_same).in1 == root.end();
 }
 
-std::string NameRules::kept(std::string_view path) const {
-  if (dropped.empty()) {
+std::string NameRules::stored_path(std::string_view path) const {
+  if (dropped_endings.empty()) {
     return std::string(path);
   }
   std::string whole;
   for (const std::string_view name : text::split(path, "/")) {
-    const std::size_t end = name.find_last_not_of(dropped) + 1;
+    const std::size_t end = name.find_last_not_of(dropped_endings) + 1;
     whole.append(end == 0 ? name : name.substr(0, end)).append("/");
   }
   whole.pop_back();
@@ -119,7 +119,7 @@ std::string NameRules::kept(std::string_view path) const {
 }
 
 std::string NameRules::fold(std::string_view path) const {
-  return ignore_case ? text::casefold(kept(path)) : kept(path);
+  return ignore_case ? text::casefold(stored_path(path)) : stored_path(path);
 }
 
 std::string extension_of(std::string_view name) {

@@ -50,10 +50,10 @@ bool is_within(const std::filesystem::path& root, const std::filesystem::path& t
 /// Which names a disk takes for one. By default, each is a name of its own.
 struct NameRules {
   bool ignore_case = false;
-  std::string dropped{};  ///< the characters that the disk drops at the end of a name: "." or " ", or both
+  std::string dropped_endings{};  ///< the characters that the disk drops at the end of a name: "." or " ", or both
 
   /// Returns the path as the disk keeps it.
-  std::string kept(std::string_view path) const;
+  std::string stored_path(std::string_view path) const;
 
   /// Returns the same text for all paths that lead to one file.
   std::string fold(std::string_view path) const;

@@ -13,11 +13,11 @@
 namespace qv_sdk {
 namespace {
 
-constexpr text::JsonForm BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
-constexpr text::JsonForm MEMBER{.blanks = BODY.blanks, .deepest = BODY.deepest - 1};
+constexpr text::JsonFormat BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
+constexpr text::JsonFormat MEMBER{.blanks = BODY.blanks, .deepest = BODY.deepest - 1};
 
 /// The elements of a FrameBuilder's list are nested two levels deep. The texts below are what BODY writes around them.
-constexpr text::JsonForm ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest - 2};
+constexpr text::JsonFormat ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest - 2};
 constexpr std::string_view BETWEEN_ELEMENTS = ", ";
 constexpr std::string_view CLOSING = "]}";
 
@@ -56,7 +56,7 @@ std::size_t body_length(std::string_view frame) {
   return boost::endian::load_little_u32(reinterpret_cast<const unsigned char*>(frame.data()));
 }
 
-/// Returns the first `size` of the bytes that are left. Throws EndOfStream if there are none, and FrameCutShort if
+/// Returns the first `size` of the bytes that are left. Throws EndOfStream if there are none, and TruncatedFrame if
 /// there are too few.
 std::string_view read_exact(std::string_view bytes, std::size_t size) {
   if (bytes.size() >= size) {
@@ -65,7 +65,7 @@ std::string_view read_exact(std::string_view bytes, std::size_t size) {
   if (bytes.empty()) {
     throw EndOfStream();
   }
-  throw FrameCutShort(fmt::format("stream ended mid-frame: got {} of {} bytes", bytes.size(), size));
+  throw TruncatedFrame(fmt::format("stream ended mid-frame: got {} of {} bytes", bytes.size(), size));
 }
 
 int descriptor_in(const char* variable) {
@@ -103,7 +103,7 @@ Message decode_body(std::string_view body) {
 
 std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
 
-std::string encode_handed(Message message) {
+std::string encode_plugin_value(Message message) {
   return rethrow_as_invalid_argument([&] { return encode_frame(std::move(message)); });
 }
 

@@ -32,7 +32,7 @@ class ProtocolError : public std::runtime_error {
 };
 
 /// The stream ended in the middle of a frame, since its writer died. The part that has come may be sound.
-class FrameCutShort : public ProtocolError {
+class TruncatedFrame : public ProtocolError {
  public:
   using ProtocolError::ProtocolError;
 };
@@ -58,7 +58,7 @@ std::string encode_frame(Message message);
 
 /// Like `encode_frame`, for what a plug-in has passed. Throws std::invalid_argument instead, since the value is at
 /// fault and not the pipe.
-std::string encode_handed(Message message);
+std::string encode_plugin_value(Message message);
 
 /// Returns how many bytes a member's value takes in a frame. Throws std::invalid_argument if it can't be encoded, but
 /// never for its size.
@@ -99,9 +99,9 @@ class FrameBuffer {
   bool is_ready() const;
 
   /// Removes and returns the next message. Call it when `is_ready()`, or when the stream has ended. Throws EndOfStream
-  /// or FrameCutShort without a whole frame, and ProtocolError for an invalid one. After an invalid body, the next call
-  /// goes on with the next frame. After a length that is too large, every call throws, since nothing tells where the
-  /// next frame begins.
+  /// or TruncatedFrame without a whole frame, and ProtocolError for an invalid one. After an invalid body, the next
+  /// call goes on with the next frame. After a length that is too large, every call throws, since nothing tells where
+  /// the next frame begins.
   Message read_message();
 
   /// Like `read_message`, but returns the body undecoded, for a caller that runs `decode_body` elsewhere.

@@ -78,12 +78,12 @@ int drop_all(int socket) {
 
 LoopbackSite::Request parse(std::string_view head) {
   LoopbackSite::Request request;
-  std::string_view first = text::cut_off(head, "\n");
-  request.method = text::cut_off(first, " ");
-  request.target = text::cut_off(first, " ");
+  std::string_view first = text::consume_until(head, "\n");
+  request.method = text::consume_until(first, " ");
+  request.target = text::consume_until(first, " ");
   while (!head.empty()) {
-    std::string_view value = text::cut_off(head, "\n");
-    const std::string_view name = text::cut_off(value, ":");
+    std::string_view value = text::consume_until(head, "\n");
+    const std::string_view name = text::consume_until(value, ":");
     request.headers.emplace_back(name, text::trim(value));
   }
   return request;
@@ -271,7 +271,7 @@ const LoopbackSite::Request& LoopbackSite::Visit::request() const { return conne
 
 std::string LoopbackSite::Visit::read_body() { return connection_.take_body(); }
 
-void LoopbackSite::Visit::answer(std::string_view status, std::string_view headers, std::string_view body) {
+void LoopbackSite::Visit::respond(std::string_view status, std::string_view headers, std::string_view body) {
   send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n{}", status, headers, body.size(), body));
 }
 
@@ -291,7 +291,7 @@ void LoopbackSite::Visit::hang_up() {
   connection_.hang_up();
 }
 
-void LoopbackSite::Visit::cut_wire() { connection_.hang_up(); }
+void LoopbackSite::Visit::abort_connection() { connection_.hang_up(); }
 
 void LoopbackSite::Visit::lose_connection() { checked(drop_all(connection_.socket.number()), "setsockopt"); }
 

@@ -39,7 +39,7 @@ class LoopbackSite {
     std::string read_body();
 
     /// Sends a whole response. `headers` has a line end after each; a Content-Length is added.
-    void answer(std::string_view status, std::string_view headers = "", std::string_view body = "");
+    void respond(std::string_view status, std::string_view headers = "", std::string_view body = "");
 
     void send(std::string_view bytes);
     void wait(std::chrono::milliseconds time);  ///< throws at once if the visitor goes or the site is closed
@@ -48,7 +48,7 @@ class LoopbackSite {
     void hang_up();
 
     /// Like `hang_up`, but without the message by which TLS tells an end from a lost connection.
-    void cut_wire();
+    void abort_connection();
 
     /// Drops all that the visitor sends from now on without notice, as after a change of network.
     void lose_connection();

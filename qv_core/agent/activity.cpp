@@ -23,11 +23,11 @@ constexpr std::size_t MAX_PARAMETER_LENGTH = 1000;
 
 text::Json shorten(const text::Json& value) {
   const std::string words = to_text(value);
-  return text::length(words) > MAX_PARAMETER_LENGTH ? text::Json(text::cut(words, MAX_PARAMETER_LENGTH)) : value;
+  return text::length(words) > MAX_PARAMETER_LENGTH ? text::Json(text::truncated(words, MAX_PARAMETER_LENGTH)) : value;
 }
 
 std::optional<std::string> shorten(const std::optional<std::string>& words) {
-  return words ? std::optional<std::string>(text::cut(hide_logins(*words), MAX_PARAMETER_LENGTH)) : std::nullopt;
+  return words ? std::optional<std::string>(text::truncated(hide_logins(*words), MAX_PARAMETER_LENGTH)) : std::nullopt;
 }
 
 StoredRow read_row(const Row& row) {
@@ -54,8 +54,8 @@ std::int64_t AgentActivity::add(const ActivityRow& row) {
   db_.execute(
       "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
       "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      iso_now<std::chrono::microseconds>(), text::cut(row.client, MAX_CLIENT_LENGTH), row.plugin,
-      text::cut(row.tool, MAX_TOOL_LENGTH), row.outcome, row.code, row.line_key, storage::stored_text(params),
+      iso_now<std::chrono::microseconds>(), text::truncated(row.client, MAX_CLIENT_LENGTH), row.plugin,
+      text::truncated(row.tool, MAX_TOOL_LENGTH), row.outcome, row.code, row.line_key, storage::stored_text(params),
       shorten(row.site), row.off_site, shorten(row.page), shorten(row.ask));
   const std::int64_t seq = db_.last_row_id();
   db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - max_rows_);

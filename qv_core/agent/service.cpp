@@ -132,7 +132,8 @@ awaitable<void> AgentService::stop() {
   co_await loop::finally(refuse_calls(), [this] { return workers.stop_all(); });
 }
 
-awaitable<mcp::CallOutcome> AgentService::ask_apart(std::string plugin_id, std::string tool, JsonObject arguments) {
+awaitable<mcp::CallOutcome> AgentService::call_in_own_worker(std::string plugin_id, std::string tool,
+                                                             JsonObject arguments) {
   mcp::Caller core_caller{.audience = mcp::Audience::CORE, .plugin_id = plugin_id};
   const auto plugin = plugins_.find(plugin_id);
   if (!plugin || !plugin->usable() || !plugin->manifest->offers_tools) {

@@ -53,10 +53,11 @@ class AgentService {
 
   /// Calls a tool that the plug-in offers to the core, in a worker of its own, which is ended afterwards. The plug-in's
   /// usual worker may be busy with the very call that has led here. The tool can't install recipes.
-  awaitable<mcp::CallOutcome> ask_apart(std::string plugin_id, std::string tool, qv_sdk::text::JsonObject arguments);
+  awaitable<mcp::CallOutcome> call_in_own_worker(std::string plugin_id, std::string tool,
+                                                 qv_sdk::text::JsonObject arguments);
 
   /// The command that starts the bridge to this core.
-  const mcp::Command& bridge() const { return bridge_; }
+  const mcp::Command& bridge_command() const { return bridge_; }
 
   /// Adds the bridge to an AI app's settings.
   awaitable<mcp::Added> connect(std::string client);

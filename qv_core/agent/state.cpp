@@ -57,7 +57,7 @@ void AgentState::note_call(std::string_view client) {
   }
   if (!client.empty()) {
     db_.execute("UPDATE agent_state SET last_client = ?, last_call_at = ? WHERE id = 1",
-                text::cut(client, MAX_CLIENT_LENGTH), iso_now<microseconds>());
+                text::truncated(client, MAX_CLIENT_LENGTH), iso_now<microseconds>());
   }
   if (!connected()) {
     note_hello();

@@ -33,7 +33,7 @@ fs::path canonical_path(std::string_view path) {
 /// Takes a link to another disk for a folder: nobody knows when that disk would respond.
 bool is_folder(const fs::directory_entry& child, const Mounts& mounts) {
   std::error_code unknown;
-  return (child.is_symlink(unknown) && mounts.way_off(child)) || child.is_directory(unknown);
+  return (child.is_symlink(unknown) && mounts.path_on_other_disk(child)) || child.is_directory(unknown);
 }
 
 std::vector<Entry> folders_in(const fs::path& folder) {

@@ -30,7 +30,7 @@ awaitable<bool> has_entries(DiskThreads& disks, fs::path folder) {
     return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
   };
   try {
-    co_return (co_await loop::with_limit(disks.run(folder, look), MOMENT)).value_or(false);
+    co_return (co_await loop::with_timeout(disks.run(folder, look), MOMENT)).value_or(false);
   } catch (const DiskTimeout&) {
     co_return false;
   }

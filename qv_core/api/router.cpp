@@ -64,7 +64,7 @@ std::optional<RequestParameters> Route::match(const http::Request& request, std:
     return std::nullopt;
   }
   RequestParameters raw{request.target, {}, {}};
-  for (std::string_view pattern = path_; text::consume_prefix(path, text::cut_off(pattern, "{"));) {
+  for (std::string_view pattern = path_; text::consume_prefix(path, text::consume_until(pattern, "{"));) {
     if (pattern.empty()) {
       return path.empty() ? std::optional(std::move(raw)) : std::nullopt;
     }
@@ -73,7 +73,7 @@ std::optional<RequestParameters> Route::match(const http::Request& request, std:
       break;
     }
     path.remove_prefix(segment.size());
-    raw.segments.emplace_back(text::cut_off(pattern, "}"), segment);
+    raw.segments.emplace_back(text::consume_until(pattern, "}"), segment);
   }
   return std::nullopt;
 }

@@ -17,7 +17,7 @@ JsonObject localised_run(const qv_sdk::Manifest* manifest, JsonObject payload, s
     }
   }
   const Json& params = payload["error_params"];
-  const Json error = run::key_of_words(payload["error_key"], params);
+  const Json error = run::failure_text_key(payload["error_key"], params);
   payload.set("error_text", is_true(error) ? Json(words_for(error, params)) : Json());
   return payload;
 }

@@ -49,7 +49,7 @@ Sender sender_of(const http::Request& request, std::uint16_t port) {
     return Sender::OWN;
   }
   std::string_view origin = *header;
-  const std::string_view scheme = text::cut_off(origin, ":");
+  const std::string_view scheme = text::consume_until(origin, ":");
   if (!text::consume_prefix(origin, "//")) {
     return Sender::FOREIGN;
   }
@@ -75,7 +75,7 @@ bool needs_token(std::string_view path) {
 /// only for the core's own.
 std::string_view presented_token(const http::Request& request, Sender sender) {
   if (std::string_view header = request.headers.find(TOKEN_HEADER).value_or("");
-      http::same_word(text::cut_off(header, " "), BEARER) && !header.empty()) {
+      http::same_word(text::consume_until(header, " "), BEARER) && !header.empty()) {
     return text::trim(header);
   }
   return sender == Sender::OWN ? request.cookie(TOKEN_COOKIE).value_or("") : "";

@@ -52,7 +52,7 @@ plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::ThreadPool& p
   return {paths.plugins_dir, pool, [&](const qv_sdk::Manifest& manifest) {
             return settings::in_force(core_db, sealer, qv_sdk::messages::plugin_address(manifest.id),
                                       manifest.global_fields())
-                .whole();
+                .combined();
           }};
 }
 
@@ -165,7 +165,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       catalog({.local = std::make_shared<catalog::LocalCatalog>(paths.catalog_root(), context.catalog_keys),
                .sources = {.service = {http, catalog::catalog_url()},
                            .snapshot = paths.catalog_snapshot(),
-                           .ask = std::bind_front(&agent::AgentService::ask_apart, &agent),
+                           .ask = std::bind_front(&agent::AgentService::call_in_own_worker, &agent),
                            .pool = pool},
                .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
                .changed = std::bind_front(&questions::Questions::catalog_changed, &questions),
@@ -288,7 +288,7 @@ engines::Manifests CoreServices::manifests() const {
 
 ipc::RpcHandler CoreServices::rpc_handler_for_tools(const std::string& plugin_id) {
   namespace messages = qv_sdk::messages;
-  return common_methods.answers_for(messages::tools_address(plugin_id), messages::plugin_address(plugin_id));
+  return common_methods.handler_for(messages::tools_address(plugin_id), messages::plugin_address(plugin_id));
 }
 
 awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string url) {
@@ -302,7 +302,7 @@ awaitable<void> CoreServices::learn_form_for(Project project) {
   if (!plugin || !asked_for_form_.insert(plugin->id()).second) {
     co_return;
   }
-  const auto combined = [](const auto& /*id*/, const settings::Values& answers) { return answers.whole(); };
+  const auto combined = [](const auto& /*id*/, const settings::Values& answers) { return answers.combined(); };
   const auto plugin_form = co_await questions.ask_about(*plugin, project.sources.front(),
                                                         text::object_of(project.section_settings, combined), false);
   form_secrets.learn(plugin->id(), plugin_form.sections);

@@ -30,7 +30,7 @@ constexpr std::size_t MAX_REASON_LENGTH = 2000;
 
 template <class... Values>
 [[noreturn]] void refuse(fmt::format_string<const Values&...> reason, const Values&... values) {
-  throw IndexRefused(std::string(text::cut(fmt::format(reason, values...), MAX_REASON_LENGTH)));
+  throw IndexRefused(std::string(text::truncated(fmt::format(reason, values...), MAX_REASON_LENGTH)));
 }
 
 /// Moves the object out of `value`. Throws IndexRefused if `value` is no object.

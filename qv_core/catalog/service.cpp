@@ -24,7 +24,7 @@ awaitable<std::string> read_limited(http::Response response, std::size_t max_siz
   try {
     co_return co_await http::read_all(std::move(response), max_size);
   } catch (const http::RequestError& failure) {
-    if (failure.trouble() != http::ErrorKind::RESPONSE) {
+    if (failure.kind() != http::ErrorKind::RESPONSE) {
       throw;
     }
   }

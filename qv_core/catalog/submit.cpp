@@ -32,7 +32,7 @@ std::string site_address(std::string_view typed) {
   if (!web) {
     throw_bad_address(typed);
   }
-  return fmt::format("{}://{}{}", web->scheme, web->place, web->path);
+  return fmt::format("{}://{}{}", web->scheme, web->host_and_port, web->path);
 }
 
 }  // namespace

@@ -65,7 +65,7 @@ awaitable<ClockSeconds> CatalogUpdater::check_if_due() {
     last_check_ = {services_.now(), services_.clock.monotonic()};
     co_await check();
   }
-  co_return nap_within_day(services_.enabled() ? time_until_due() : DAY);
+  co_return time_until_clock_check(services_.enabled() ? time_until_due() : DAY);
 }
 
 /// Returns the time until the next check. A day in which the core was awake throughout is over, even if the wall clock
@@ -75,7 +75,8 @@ RealSeconds CatalogUpdater::time_until_due() const {
     return {};
   }
   const RealSeconds awake_time((services_.clock.monotonic() - last_check_->loop_time).count());
-  return std::min(left_of_day(last_check_->wall_time, services_.now()), std::max<RealSeconds>(DAY - awake_time, {}));
+  return std::min(time_left_in_day(last_check_->wall_time, services_.now()),
+                  std::max<RealSeconds>(DAY - awake_time, {}));
 }
 
 awaitable<void> CatalogUpdater::check() {

@@ -57,7 +57,7 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
   std::vector<awaitable<void>> reading;
   reading.push_back(ipc::read_last(output, finished.output, MAX_OUTPUT_SIZE));
   reading.push_back(ipc::read_last(errors, finished.errors, MAX_OUTPUT_SIZE));
-  co_await loop::with_limit(loop::all(std::move(reading)), until_ended_or_silent(process, deadline));
+  co_await loop::with_limit(loop::when_all(std::move(reading)), until_ended_or_silent(process, deadline));
   if (!co_await process.wait(deadline)) {
     co_await ipc::force_kill_process(process);
     throw CheckTimedOut(fmt::format("no end within {} s", timeout.count()));
@@ -76,7 +76,7 @@ Refusal refusal_in(std::string_view output) {
     const auto* const reason = line["reason"].get_if<std::string>();
     if (kind != nullptr && reason != nullptr) {
       return {.kind = *kind,
-              .reason = std::string(text::cut(*reason, MAX_REASON_LENGTH)),
+              .reason = std::string(text::truncated(*reason, MAX_REASON_LENGTH)),
               .other = text::text_or_empty(line["other"])};
     }
   } catch (const text::JsonError&) {  // it has written something else  NOLINT(bugprone-empty-catch)
@@ -86,7 +86,7 @@ Refusal refusal_in(std::string_view output) {
 
 std::string_view tail(std::string_view text, std::size_t max_length) {
   const std::size_t length = text::length(text);
-  return length <= max_length ? text : text.substr(text::cut(text, length - max_length).size());
+  return length <= max_length ? text : text.substr(text::truncated(text, length - max_length).size());
 }
 
 }  // namespace qv_core::engines

@@ -48,7 +48,7 @@ void Request::write(const fs::path& path) const {
   const JsonObject request{
       {"wheel", wheel.string()}, {"out", out.string()},  {"plugin_dir", plugin_dir.string()}, {"package", package},
       {"version", version},      {"replaced", replaced}, {"extras", text::array_of(extras)}};
-  qv_sdk::replace_soon(path, write_json(request, text::SPACED_ASCII));
+  qv_sdk::replace_without_flush(path, write_json(request, text::SPACED_ASCII));
 }
 
 Request Request::read(const fs::path& path) {

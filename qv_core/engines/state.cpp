@@ -188,7 +188,7 @@ void write_state(const fs::path& folder, const PluginState& state) {
     dict.set("plugin_version", state.plugin_version);
   }
   qv_sdk::platform::create_private_folder(folder);
-  qv_sdk::replace_soon(folder / STATE_FILE, write_json(dict, INDENTED_ASCII));
+  qv_sdk::replace_without_flush(folder / STATE_FILE, write_json(dict, INDENTED_ASCII));
 }
 
 }  // namespace qv_core::engines

@@ -22,7 +22,7 @@ EngineUpdater::EngineUpdater(Services services)
 
 awaitable<ClockSeconds> EngineUpdater::check_if_due() {
   co_await check_what_is_due();
-  co_return nap_within_day(services_.enabled() ? time_until_next_due() : DAY);
+  co_return time_until_clock_check(services_.enabled() ? time_until_next_due() : DAY);
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
@@ -76,7 +76,7 @@ std::optional<RealSeconds> EngineUpdater::time_until_due(std::string_view plugin
     return std::nullopt;
   }
   const auto unsaved = unsaved_checks_.find(plugin_id);
-  return left_of_day(unsaved == unsaved_checks_.end() ? last : unsaved->second, services_.now());
+  return time_left_in_day(unsaved == unsaved_checks_.end() ? last : unsaved->second, services_.now());
 }
 
 RealSeconds EngineUpdater::time_until_next_due() const {

@@ -33,14 +33,14 @@ std::string_view Target::path_as_sent() const { return text::before_first(as_sen
 
 std::string_view Target::query() const {
   std::string_view rest = as_sent_;
-  text::cut_off(rest, "?");
+  text::consume_until(rest, "?");
   return rest;
 }
 
 std::optional<std::string> Target::parameter(std::string_view name) const {
   std::optional<std::string> value;
   for (std::string_view rest = query(); !rest.empty();) {
-    if (std::string_view pair = text::cut_off(rest, "&"); query_decoded(text::cut_off(pair, "=")) == name) {
+    if (std::string_view pair = text::consume_until(rest, "&"); query_decoded(text::consume_until(pair, "=")) == name) {
       value = query_decoded(pair);
     }
   }
@@ -65,7 +65,7 @@ std::string authority(std::string_view host, std::uint16_t port) {
 std::optional<std::string_view> Request::cookie(std::string_view name) const {
   std::optional<std::string_view> value;
   for (std::string_view rest = headers.find("cookie").value_or(""); !rest.empty();) {
-    if (std::string_view pair = text::cut_off(rest, ";"); text::trim(text::cut_off(pair, "=")) == name) {
+    if (std::string_view pair = text::consume_until(rest, ";"); text::trim(text::consume_until(pair, "=")) == name) {
       value = text::trim(pair);
     }
   }

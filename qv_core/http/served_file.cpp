@@ -38,7 +38,7 @@ std::optional<Range> read_range(std::string_view header, std::uint64_t size) {
   if (!text::consume_prefix(header, "bytes=") || !text::contains(header, "-")) {
     return std::nullopt;
   }
-  const std::string_view before = text::cut_off(header, "-");
+  const std::string_view before = text::consume_until(header, "-");
   const auto first = position(before);
   const auto last = position(header);
   if (before.empty() && last) {

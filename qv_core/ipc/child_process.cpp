@@ -54,7 +54,7 @@ std::int64_t ChildProcess::pid() const { return reaper_->child.id(); }
 
 std::optional<int> ChildProcess::poll() const { return reaper_->child.exit_code(); }
 
-bool ChildProcess::was_ended() const { return reaper_->child.was_ended(); }
+bool ChildProcess::was_killed() const { return reaper_->child.was_killed(); }
 
 awaitable<void> ChildProcess::until_cpu_used(RealSeconds cpu_time) const {
   constexpr RealSeconds MIN_SLEEP{0.1};
@@ -93,14 +93,14 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
                                   .environment = platform::own_environment(),
                                   .output = pipe->writing.number(),
                                   .in_background = true,
-                                  .most_memory = limits.memory});
+                                  .max_memory = limits.memory});
   loop::AsyncDescriptor output(executor, std::move(pipe->reading));
   pipe.reset();  // closes the core's copy of the writing end; with it open, `output` would never end
   auto text = co_await loop::with_limit(read_bytes(output, limits.output + 1), process.until_cpu_used(limits.cpu_time));
   if (!text || text->size() > limits.output || !co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
     co_return std::nullopt;
   }
-  if (process.was_ended()) {
+  if (process.was_killed()) {
     throw ProcessKilled("the program was ended before its time");
   }
   co_return process.poll() == 0 ? std::move(text) : std::nullopt;

@@ -32,8 +32,8 @@ class ChildProcess {
   /// Returns `std::nullopt` while the process runs; then its exit code, or minus the signal that ended it.
   std::optional<int> poll() const;
 
-  /// See `platform::Child::was_ended`.
-  bool was_ended() const;
+  /// See `platform::Child::was_killed`.
+  bool was_killed() const;
 
   /// A limit for `loop::with_limit`: returns when the process has used `cpu_time` of processor time from now on. Throws
   /// std::runtime_error if that takes ten times as long: the process then waits for the machine, and isn't to blame.

@@ -149,7 +149,7 @@ class OutputDrain::Lines {
 class OutputDrain::StreamReader : public std::enable_shared_from_this<StreamReader> {
  public:
   StreamReader(const loop::Executor& executor, OutputStream stream, std::shared_ptr<Lines> lines)
-      : name_(std::move(stream.name)), pipe_(executor, std::move(stream.end)), lines_(std::move(lines)) {}
+      : name_(std::move(stream.name)), pipe_(executor, std::move(stream.pipe)), lines_(std::move(lines)) {}
 
   void watch() {
     pipe_.when_readable([self = shared_from_this()] { self->read() ? self->watch() : self->end(); });

@@ -29,7 +29,7 @@ using TimeSource = std::function<RealSeconds()>;
 
 struct OutputStream {
   std::string name;
-  qv_sdk::platform::Descriptor end;
+  qv_sdk::platform::Descriptor pipe;
 };
 
 /// Reads streams from its construction until they end, even after this object is destroyed. Lines over the limit are

@@ -56,7 +56,7 @@ bool FrameReader::fill() {
 
 void FrameReader::end_when_empty() {
   if (stage_ == Stage::OPEN) {
-    last_bytes_ = qv_sdk::platform::waiting_in(pipe_.descriptor());
+    last_bytes_ = qv_sdk::platform::bytes_available(pipe_.descriptor());
     set_stage(Stage::LAST_BYTES);
   }
 }

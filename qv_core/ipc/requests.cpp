@@ -20,7 +20,7 @@ awaitable<void> answer_request(WorkerSession& session, Rpc request, const RpcHan
   } catch (const std::exception& error) {
     response.error = text::replace_invalid(error.what());  // it may name a file
   }
-  loop::leave_if_cancelled(co_await boost::asio::this_coro::cancellation_state);
+  loop::throw_if_cancelled(co_await boost::asio::this_coro::cancellation_state);
   session.send_unless_gone(response);
 }
 

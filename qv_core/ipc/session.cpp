@@ -74,7 +74,7 @@ awaitable<void> close_fully(std::shared_ptr<SharedState> state, RealSeconds time
 
 awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<SharedState> state) {
   co_await std::move(closing);
-  loop::leave_if_cancelled(co_await this_coro::cancellation_state);
+  loop::throw_if_cancelled(co_await this_coro::cancellation_state);
   co_return state->worker->process.poll().value_or(-1);
 }
 

@@ -111,7 +111,7 @@ awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& work
     co_return worker.reader.read_message();
   } catch (const qv_sdk::EndOfStream&) {
     co_return std::nullopt;
-  } catch (const qv_sdk::FrameCutShort& error) {
+  } catch (const qv_sdk::TruncatedFrame& error) {
     LOG.warning("the last frame of worker pid={} is lost: {}", worker.pid(), error.what());
     worker.reader.close();
     co_return std::nullopt;

@@ -76,7 +76,7 @@ std::optional<Path> find_lone_surrogate(const Json& value) {
 }
 
 JsonObject error_entry(const std::string& path, std::string_view rule, std::string_view message) {
-  return {{"path", path}, {"rule", rule}, {"message", text::cut(message, MAX_ERROR_LENGTH)}};
+  return {{"path", path}, {"rule", rule}, {"message", text::truncated(message, MAX_ERROR_LENGTH)}};
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ Json parse_json(std::string_view source) {
   }
 }
 
-std::string json_text(const Json& value, text::JsonForm form) {
+std::string json_text(const Json& value, text::JsonFormat form) {
   try {
     return write_json(value, form);
   } catch (const text::JsonError& error) {

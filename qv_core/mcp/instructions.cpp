@@ -36,7 +36,7 @@ std::string compose(const std::vector<std::string>& plugin_paragraphs) {
     const std::size_t length = text::length(instructions) + PARAGRAPH_BREAK.size();
     const std::size_t full_length = length + text::length(trimmed);
     if (length < LIMIT) {
-      (instructions += PARAGRAPH_BREAK) += text::cut(trimmed, LIMIT - length);
+      (instructions += PARAGRAPH_BREAK) += text::truncated(trimmed, LIMIT - length);
     }
     if (full_length > LIMIT) {
       LOG.warning("server instructions cut: {} characters of a plugin's paragraph did not fit", full_length - LIMIT);

@@ -82,7 +82,8 @@ JsonObject offline_response(const fs::path& install_dir, const JsonObject& reque
   if (method == "initialize") {
     const std::string cached_instructions = text_or_empty(read_cache(install_dir)["instructions"]);
     const std::string instructions = fmt::format("{}\n\n{}", OFFLINE_INSTRUCTIONS, cached_instructions);
-    return rpc_result(id, handshake(given_object(request["params"]).value_or(JsonObject()), text::trim(instructions)));
+    return rpc_result(id,
+                      handshake(optional_object(request["params"]).value_or(JsonObject()), text::trim(instructions)));
   }
   if (method == "ping") {
     return rpc_result(id, {});
@@ -129,7 +130,7 @@ void remember(const fs::path& install_dir, const Json& message, const Json& resp
     return;
   }
   try {
-    qv_sdk::replace_soon(install_dir / TOOLS_CACHE, write_any_json(cache, text::SPACED));
+    qv_sdk::replace_without_flush(install_dir / TOOLS_CACHE, write_any_json(cache, text::SPACED));
   } catch (const fs::filesystem_error& error) {  // the previous cache still serves
     LOG.debug("{} not written: {}", TOOLS_CACHE, error.what());
   }

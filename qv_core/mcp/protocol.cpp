@@ -63,7 +63,7 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
     if (!method.is<std::string>()) {
       throw RpcError(INVALID_REQUEST, "a request needs a method");
     }
-    auto params = given_object(request->move_out("params"));
+    auto params = optional_object(request->move_out("params"));
     if (!params) {
       throw RpcError(INVALID_PARAMS, "params must be an object");
     }
@@ -95,7 +95,7 @@ awaitable<JsonObject> McpProtocol::dispatch(std::string method, JsonObject param
   if (name.empty()) {
     throw RpcError(INVALID_PARAMS, "tools/call needs the tool's name");
   }
-  auto arguments = given_object(params.move_out("arguments"));
+  auto arguments = optional_object(params.move_out("arguments"));
   if (!arguments) {
     throw RpcError(INVALID_PARAMS, "arguments must be an object");
   }

@@ -24,7 +24,7 @@ std::span<const Json> messages_in(const Json& message) {
   return batch != nullptr ? std::span(*batch) : std::span(&message, 1);
 }
 
-std::optional<JsonObject> given_object(Json value) {
+std::optional<JsonObject> optional_object(Json value) {
   if (!is_true(value)) {
     return JsonObject();
   }

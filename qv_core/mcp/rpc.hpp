@@ -35,7 +35,7 @@ std::span<const qv_sdk::text::Json> messages_in(const qv_sdk::text::Json& messag
 
 /// Returns an optional member that must be an object: an empty one for null and any other empty value, and
 /// `std::nullopt` for a value of another type.
-std::optional<qv_sdk::text::JsonObject> given_object(qv_sdk::text::Json value);
+std::optional<qv_sdk::text::JsonObject> optional_object(qv_sdk::text::Json value);
 
 /// Returns the result of `initialize`, with the version that the app asked for if it is known, otherwise the newest.
 qv_sdk::text::JsonObject handshake(const qv_sdk::text::JsonObject& params, std::string_view instructions);

@@ -104,12 +104,12 @@ std::optional<CoreAddress> find_core(const fs::path& install_dir) {
 std::optional<Json> Shim::forward(const Json& message) {
   for (const Json& each : messages_in(message)) {
     if (each["method"] == Json("initialize")) {
-      const auto params = given_object(each["params"]);
+      const auto params = optional_object(each["params"]);
       if (!params) {
         throw std::runtime_error("the params of initialize are no object");
       }
       if (std::string name = client_of(*params); !name.empty()) {
-        client_ = text::cut(name, agent::MAX_CLIENT_LENGTH);
+        client_ = text::truncated(name, agent::MAX_CLIENT_LENGTH);
       }
     }
   }

@@ -139,7 +139,7 @@ awaitable<JsonObject> ToolCaller::run_with_timeout(Tool tool, JsonObject argumen
   try {
     awaitable<JsonObject> running =
         tool->plugin ? run_in_plugin(tool, std::move(arguments), call) : run_in_core(tool, std::move(arguments), call);
-    if (auto answer = co_await loop::with_limit(std::move(running), RealSeconds(timeout))) {
+    if (auto answer = co_await loop::with_timeout(std::move(running), RealSeconds(timeout))) {
       co_return *std::move(answer);
     }
   } catch (const plugins::ToolWorkerError& error) {

@@ -54,7 +54,7 @@ awaitable<Json> CommonMethods::answer(std::string method, JsonObject params, std
   return dispatch(std::move(method), std::move(params), std::move(address), std::move(owner));
 }
 
-std::function<awaitable<Json>(std::string, JsonObject)> CommonMethods::answers_for(std::string address,
+std::function<awaitable<Json>(std::string, JsonObject)> CommonMethods::handler_for(std::string address,
                                                                                    std::string owner) {
   return [this, address = std::move(address), owner = std::move(owner)](std::string method, JsonObject params) {
     return answer(std::move(method), std::move(params), address, owner);

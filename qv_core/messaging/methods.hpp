@@ -50,7 +50,7 @@ class CommonMethods {
                                        std::string owner);
 
   /// Returns a function that calls `answer` for one worker. This object must outlive it.
-  std::function<awaitable<qv_sdk::text::Json>(std::string method, qv_sdk::text::JsonObject params)> answers_for(
+  std::function<awaitable<qv_sdk::text::Json>(std::string method, qv_sdk::text::JsonObject params)> handler_for(
       std::string address, std::string owner);
 
  private:

@@ -22,7 +22,7 @@ struct Launch {
   bool in_background = false;    ///< runs at a low priority, behind the core and its workers
 
   /// Limit on its memory in bytes, for a program that opens a stranger's files. Such a program leaves no core dump.
-  std::optional<std::size_t> most_memory{};
+  std::optional<std::size_t> max_memory{};
 };
 
 /// A child process, which only this object may reap, and which is killed with it. No member waits for its end.
@@ -57,7 +57,7 @@ class Child {
 
   /// Returns whether the exit code is that of a process which was ended from outside, as by a system that shuts down.
   /// Its end then says nothing about its work.
-  bool was_ended() const;
+  bool was_killed() const;
 
   // Ask the whole group to end, or kill it. Do nothing once the process is reaped: another may have its id by then.
   void terminate() const;

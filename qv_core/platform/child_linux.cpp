@@ -119,7 +119,7 @@ bool restore_signals() {
 
 [[noreturn, gnu::noinline]] void exec_program(ExecArguments& arguments) {
   if (die_with(arguments.parent) && setpgid(0, 0) == 0 && connect_descriptors(arguments.launch) &&
-      restore_descriptor_limit(arguments.descriptor_limit) && limit_memory(arguments.launch.most_memory) &&
+      restore_descriptor_limit(arguments.descriptor_limit) && limit_memory(arguments.launch.max_memory) &&
       restore_signals()) {
     execve(arguments.command.list()[0], arguments.command.list(), arguments.environment.list());
   }
@@ -191,7 +191,7 @@ std::chrono::nanoseconds Child::cpu_time() const {
   return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-bool Child::was_ended() const {
+bool Child::was_killed() const {
   constexpr int AFTER_REQUEST = 255;  // the exit code of some programs that were asked to end
   constexpr std::array REQUESTS = {-SIGTERM, -SIGKILL, -SIGINT, -SIGHUP, -SIGQUIT, AFTER_REQUEST};
   return exit_code_ && std::ranges::find(REQUESTS, *exit_code_) != REQUESTS.end();

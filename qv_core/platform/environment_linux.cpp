@@ -35,7 +35,7 @@ std::string read_user_dirs() {
 std::optional<fs::path> known_downloads() {
   const std::string all = read_user_dirs();
   for (std::string_view line : text::split(all, "\r\n")) {
-    if (const std::string_view key = text::cut_off(line, "="); text::trim(key) == "XDG_DOWNLOAD_DIR") {
+    if (const std::string_view key = text::consume_until(line, "="); text::trim(key) == "XDG_DOWNLOAD_DIR") {
       const std::string value(unquoted(unquoted(text::trim(line), "\""), "'"));
       const fs::path folder = boost::replace_all_copy(value, "$HOME", qv_sdk::platform::home_folder().string());
       // A relative path would depend on the folder in which the core is started.

@@ -39,7 +39,7 @@ Environment own_environment() {
   Environment variables;
   for (char** entry = environ; *entry != nullptr; ++entry) {
     std::string_view value = *entry;
-    const std::string_view name = qv_sdk::text::cut_off(value, "=");
+    const std::string_view name = qv_sdk::text::consume_until(value, "=");
     variables.emplace(name, value);  // keeps the first value of a name that comes twice, as `getenv` does
   }
   return variables;

@@ -57,9 +57,9 @@ ipc::WorkerSession& WorkerHarness::session() {
 template <class Command>
 awaitable<JsonObject> WorkerHarness::ask(Command question, std::string request_id, const char* name) {
   const commands::Question shared{request_id, options_.home_dir, options_.catalog_dir};
-  session().send_control(Command::ACTION, shared.fields_around(question.fields()));
+  session().send_control(Command::ACTION, shared.all_fields(question.fields()));
   if (auto answer =
-          co_await loop::with_limit(wait_for_answer(std::move(request_id), name), options_.question_timeout)) {
+          co_await loop::with_timeout(wait_for_answer(std::move(request_id), name), options_.question_timeout)) {
     co_return *std::move(answer);
   }
   co_await ipc::force_kill_process(session().worker().process);

@@ -133,7 +133,7 @@ Notice notice_of(const DistInfo& info) {
   const std::string metadata = std::ranges::count(info.files, METADATA) > 0 ? info.text_of(METADATA) : "";
   const std::string folder = text::replace_invalid(info.name);
   std::string_view version = std::string_view(folder).substr(0, folder.size() - DIST_INFO.size());
-  const std::string_view name = text::cut_off(version, "-");
+  const std::string_view name = text::consume_until(version, "-");
   const auto value_or = [&](std::string_view field, std::string_view default_value) {
     const std::string_view value = first_value(metadata, field);
     return std::string(value.empty() ? default_value : value);
@@ -179,7 +179,7 @@ std::vector<Notice> notices_in_archive(const fs::path& path) {
   const qv_sdk::Archive archive(path);
   std::map<std::string_view, std::vector<std::string>> folders;
   for (std::string_view file : archive.names()) {
-    const std::string_view folder = text::cut_off(file, "/");
+    const std::string_view folder = text::consume_until(file, "/");
     if (folder.ends_with(DIST_INFO) && !file.empty() && !file.ends_with('/')) {
       folders[folder].emplace_back(file);
     }

@@ -127,7 +127,7 @@ std::vector<Unmet> evaluate_for_project(const Manifest& manifest, const JsonObje
   return find_unmet(manifest, settings, /*for_each_project=*/true);
 }
 
-std::string say_what_is_missing(const Manifest& manifest, const std::vector<Unmet>& unmet) {
+std::string missing_message(const Manifest& manifest, const std::vector<Unmet>& unmet) {
   std::vector<std::string> details;
   std::ranges::transform(unmet, std::back_inserter(details), &Unmet::detail);
   return fmt::format("plugin {} is missing: {}", manifest.display_name(), fmt::join(details, "; "));

@@ -26,6 +26,6 @@ std::vector<Unmet> evaluate(const qv_sdk::Manifest& manifest, const qv_sdk::text
 std::vector<Unmet> evaluate_for_project(const qv_sdk::Manifest& manifest, const qv_sdk::text::JsonObject& settings);
 
 /// Returns the sentence with which a run of this plug-in is refused.
-std::string say_what_is_missing(const qv_sdk::Manifest& manifest, const std::vector<Unmet>& unmet);
+std::string missing_message(const qv_sdk::Manifest& manifest, const std::vector<Unmet>& unmet);
 
 }  // namespace qv_core::plugins

@@ -42,7 +42,7 @@ awaitable<JsonObject> ToolWorker::tools() {
     if (!co_await lock.acquire(deadline)) {
       throw std::runtime_error(timeout_message + ": it was busy");
     }
-    auto answer = co_await loop::with_limit(request(std::move(frame), id, none), RealSeconds(deadline - loop::now()));
+    auto answer = co_await loop::with_timeout(request(std::move(frame), id, none), RealSeconds(deadline - loop::now()));
     if (!answer) {
       LOG.warning("{}; ended", timeout_message);
       co_await process_->stop(RealSeconds(0));
@@ -81,7 +81,7 @@ awaitable<std::string> ToolWorker::encode_question(std::shared_ptr<const Command
       question.home_dir = home_dir();
       question.catalog_dir = catalog_dir;
     }
-    return qv_sdk::encode_frame(messages::control(Command::ACTION, address, question.fields_around(command->fields())));
+    return qv_sdk::encode_frame(messages::control(Command::ACTION, address, question.all_fields(command->fields())));
   });
 }
 

@@ -63,7 +63,7 @@ awaitable<void> ToolWorkers::stop_all() {
   std::vector<awaitable<void>> stops;
   std::ranges::transform(workers_, std::back_inserter(stops), [](const auto& entry) { return stop(entry.second); });
   std::ranges::transform(retired_, std::back_inserter(stops), stop);
-  co_await loop::all(std::move(stops));
+  co_await loop::when_all(std::move(stops));
 }
 
 awaitable<void> ToolWorkers::close() {

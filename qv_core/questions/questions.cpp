@@ -53,7 +53,7 @@ std::invoke_result_t<Ask, WorkerHarness&> Questions::with_worker(InstalledPlugin
   const std::string address = plugins::random_address();
   const std::string owner = qv_sdk::messages::plugin_address(plugin.id());
   WorkerHarness harness(plugin.manifest, {.address = address,
-                                          .rpc_handler = methods.answers_for(address, owner),
+                                          .rpc_handler = methods.handler_for(address, owner),
                                           .home_dir = home_dir,
                                           .catalog_dir = services_.paths.catalog_dir(plugin.id()),
                                           .engines = services_.engines,
@@ -103,7 +103,7 @@ awaitable<std::vector<Candidate>> Questions::ask_candidates(std::string source) 
   for (Candidate& candidate : candidates) {
     questions.push_back(ask_verdict(candidate, source));
   }
-  co_await loop::all(std::move(questions));
+  co_await loop::when_all(std::move(questions));
   co_return candidates;
 }
 
@@ -142,18 +142,18 @@ awaitable<AskAbout> Questions::ask_about(InstalledPlugin plugin, std::string url
   co_return result;
 }
 
-awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
+awaitable<SearchOffers> Questions::searches(InstalledPlugin plugin) {
   if (!plugin.manifest->offers_searches) {
-    co_return Offers();
+    co_return SearchOffers();
   }
   const auto ask = [](WorkerHarness& harness) { return harness.searches(); };
   auto answer = co_await answer_or_none(with_worker(plugin, reading_methods_, ask),
                                         fmt::format("plugin {} did not answer searches", plugin.id()));
   if (!answer) {
-    co_return Offers();
+    co_return SearchOffers();
   }
   co_return co_await services_.pool.run([id = plugin.id(), answer = *std::move(answer)] {
-    return Offers{objects_in(answer["searches"]), readable_words(answer["i18n"], id)};
+    return SearchOffers{objects_in(answer["searches"]), readable_words(answer["i18n"], id)};
   });
 }
 

@@ -28,7 +28,7 @@ struct Candidate {
 };
 
 /// The searches with which a plug-in can start from a phrase. Nothing in the offers is checked.
-struct Offers {
+struct SearchOffers {
   std::vector<qv_sdk::text::JsonObject> offers{};
   qv_sdk::i18n::Tables words{};
 };
@@ -70,7 +70,7 @@ class Questions {
                                         qv_sdk::text::JsonObject answers, bool wizard);
 
   /// Returns no offers if the plug-in has none, or fails.
-  awaitable<Offers> searches(plugins::InstalledPlugin plugin);
+  awaitable<SearchOffers> searches(plugins::InstalledPlugin plugin);
 
   /// Returns the address of a picture for a project of these sources, or an empty text if the plug-in has named none.
   std::string preview_for(std::string_view plugin_id, const std::vector<std::string>& urls) const;

@@ -56,7 +56,7 @@ void Counts::add(std::optional<storage::ItemState> state, bool outside, std::int
   }
 }
 
-Counts Counts::at_rest() const {
+Counts Counts::active_as_pending() const {
   Counts counts = *this;
   counts.pending += std::exchange(counts.active, 0);
   return counts;

@@ -34,7 +34,7 @@ struct Counts {
 
   /// Returns the counts of a project that no run works on. What a killed core has left in flight is pending then, since
   /// it waits for the next run.
-  Counts at_rest() const;
+  Counts active_as_pending() const;
 
   qv_sdk::text::JsonObject to_dict() const;
 

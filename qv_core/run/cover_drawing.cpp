@@ -63,7 +63,7 @@ awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
     if (has_cover_) {
       co_return;
     }
-    const auto thumbnail = co_await loop::with_limit(thumbnail_of(picture), services_.clock, COVER_BUDGET);
+    const auto thumbnail = co_await loop::with_timeout(thumbnail_of(picture), services_.clock, COVER_BUDGET);
     if (!thumbnail) {
       LOG.info("cover for project {} gave up waiting on its picture", project_.id);
     } else if (*thumbnail && co_await services_.covers.save(origin, **thumbnail, /*replace=*/false)) {

@@ -75,7 +75,8 @@ void move_file(const fs::path& destination, const std::string& old_path, const s
 /// a page of its own, and so may its place in each index.
 std::int64_t space_for_discarding(std::size_t files, const fs::path& project_db) {
   const auto scattered = static_cast<std::int64_t>(files) * 6 * 4096;
-  return storage::ReservedSpace::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
+  return storage::ReservedSpace::CHANGE_SIZE +
+         std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
 }
 
 Paths sorted(std::vector<std::string> paths = {}) {
@@ -381,7 +382,7 @@ awaitable<void> FileChanges::copy_versions_to_neighbours(Project project, std::v
 awaitable<FileChanges::ProjectLock> FileChanges::lock_project(std::string project_id) {
   const Project project = services_.projects.get(project_id);
   loop::ThreadPool* const threads =
-      co_await services_.disks.of(project.destination);  // a lock that hangs there would never be released
+      co_await services_.disks.threads_for(project.destination);  // a lock that hangs there would never be released
   co_await services_.projects.follow_links();
   const auto look = [destination_disk = services_.projects.disk_of(project), project_id] {
     const auto disk = destination_disk.is_away() ? std::nullopt : Disk::of(destination_disk.destination(), project_id);

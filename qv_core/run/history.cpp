@@ -64,8 +64,9 @@ std::optional<RunStatus> History::last_of(std::string_view project_id) const {
         .error_key = row.get<std::optional<std::string>>("error_key"),
         .error_params = params.empty() ? std::nullopt : std::optional(std::move(params)),
         .resumable = row.get<std::optional<bool>>("resumable"),
-        .counts = counts["run"] == Json(row.get<std::string>("id")) ? std::optional(Counts::from_dict(counts).at_rest())
-                                                                    : std::nullopt,
+        .counts = counts["run"] == Json(row.get<std::string>("id"))
+                      ? std::optional(Counts::from_dict(counts).active_as_pending())
+                      : std::nullopt,
         .has_progress = false,
     };
   }

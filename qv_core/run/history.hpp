@@ -35,8 +35,8 @@ class History {
   /// were kept for that run, and were not dropped since.
   std::optional<RunStatus> last_of(std::string_view project_id) const;
 
-  // What the projects had after their last runs, so that a list of thousands opens none of their own databases. It is
-  // a cache: what is missing is counted again.
+  // What the projects had after their last runs, so that a list of thousands opens none of their own databases. It is a
+  // cache: what is missing is counted again.
 
   void keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs);
 

@@ -147,8 +147,8 @@ std::exception_ptr RunManager::start_waiting_runs(std::string_view requested_id)
   return refusal;
 }
 
-/// Starts a project's run. If the project can't run, a caller who waits for the result gets an exception. A
-/// project that has waited in the queue gets a run that fails with the reason: nobody would look for it anywhere else.
+/// Starts a project's run. If the project can't run, a caller who waits for the result gets an exception. A project
+/// that has waited in the queue gets a run that fails with the reason: nobody would look for it anywhere else.
 void RunManager::start_run(const QueueEntry& entry, bool has_caller) {
   Project project = services_.projects.get(entry.project_id);
   std::shared_ptr<const qv_sdk::Manifest> manifest;
@@ -207,7 +207,7 @@ std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& 
     throw RunError(fmt::format("plugin {} speaks another protocol version", plugin->manifest->display_name()));
   }
   if (!plugin->unmet.empty()) {
-    throw RunError(plugins::say_what_is_missing(*plugin->manifest, plugin->unmet));
+    throw RunError(plugins::missing_message(*plugin->manifest, plugin->unmet));
   }
   return plugin->manifest;
 }

@@ -42,7 +42,7 @@ class Listings {
   using Listing = std::optional<std::vector<std::size_t>>;  ///< sorted hashes: a million names would take 100 MB
 
   Listing read(const fs::path& folder) const {
-    if (mounts_.way_off(folder)) {
+    if (mounts_.path_on_other_disk(folder)) {
       return std::nullopt;
     }
     std::vector<std::size_t> found;

@@ -169,7 +169,7 @@ struct NeighbourRecords::Impl {
     }
     try {
       if (const auto found = open.find(project_id); found != open.end()) {
-        found->second.take_over();
+        found->second.move_to_this_thread();
         return std::optional(work(ProjectRegistry(found->second, "")));
       }
       if (!has_records(project_dir)) {

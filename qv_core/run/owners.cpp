@@ -118,7 +118,7 @@ awaitable<FileReservations::FolderLock> Owners::lock_folder() {
       return services_.reservations.is_locked(neighbour.id);
     };
     if (const auto first = std::ranges::find_if(neighbours(), is_locked); first != neighbours().end()) {
-      co_await services_.disks.of(services_.projects.get(first->id).destination);
+      co_await services_.disks.threads_for(services_.projects.get(first->id).destination);
     }
   }
 }

@@ -19,8 +19,8 @@
 namespace qv_core::run {
 
 /// Finds out whose a file in a project's destination is. Other projects may put their files there, too, or in a folder
-/// above or below it. A file is theirs if they have it on record, or if one of their runs has reserved it and
-/// hasn't put it on record yet. Several projects can have the same file.
+/// above or below it. A file is theirs if they have it on record, or if one of their runs has reserved it and hasn't
+/// put it on record yet. Several projects can have the same file.
 ///
 /// This class only tells. What follows is up to its callers. If another project has a file, too,
 /// - a run that wants its name (`reserve_name`) takes the file over if it is the same, or else chooses another name;

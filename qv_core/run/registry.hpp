@@ -282,7 +282,7 @@ auto with_existing_records(const std::filesystem::path& project_dir, const std::
     return Found();
   }
   try {
-    return with_records(project_dir, *plugin_id, work, {.create_parents = false, .can_be_alone = true});
+    return with_records(project_dir, *plugin_id, work, {.create_parents = false, .allow_exclusive_mode = true});
   } catch (const storage::MigrationError& error) {
     throw UnreadableRecords(error.what());
   } catch (const storage::DatabaseError& error) {
@@ -310,7 +310,8 @@ auto try_records(const std::filesystem::path& project_dir, const std::string& pl
 
 /// Returns the counts of a project that no run works on, or `std::nullopt` if its records can't be read.
 inline std::optional<Counts> counts_in(const std::filesystem::path& project_dir, const std::string& plugin_id) {
-  return try_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts().at_rest(); });
+  return try_records(project_dir, plugin_id,
+                     [](ProjectRegistry& records) { return records.counts().active_as_pending(); });
 }
 
 }  // namespace qv_core::run

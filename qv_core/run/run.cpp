@@ -64,7 +64,7 @@ JsonObject transfer_settings(const RunSettings& settings) {
           {"factor", retry.factor},
           {"max_delay", retry.max_delay},
           {"jitter", retry.jitter},
-          {"overall", settings.overall}};
+          {"overall", settings.max_downloads}};
 }
 
 JsonObject rule_for_worker(const qv_sdk::HostDeclaration& rule) {
@@ -154,9 +154,9 @@ awaitable<void> Run::catch_failure(awaitable<void> step) {
 }
 
 awaitable<void> Run::prepare() {
-  const auto find_unmet = [manifest = options_.manifest, settings = options_.project.settings.whole()] {
+  const auto find_unmet = [manifest = options_.manifest, settings = options_.project.settings.combined()] {
     const auto unmet = plugins::evaluate_for_project(*manifest, settings);
-    return unmet.empty() ? std::string() : plugins::say_what_is_missing(*manifest, unmet);
+    return unmet.empty() ? std::string() : plugins::missing_message(*manifest, unmet);
   };
   const std::string reason = options_.refusal.empty() ? co_await services_.pool.run(find_unmet) : options_.refusal;
   if (!reason.empty()) {
@@ -268,9 +268,9 @@ commands::Start Run::start_command() const {
           .state_dir = commands::state_dir_of(project_dir, options_.manifest->id),
           .destination_root = project.destination,
           .sources = project.sources,
-          .settings = settings::with_full_paths(project.settings.whole(), options_.manifest->settings_fields()),
+          .settings = settings::with_full_paths(project.settings.combined(), options_.manifest->settings_fields()),
           .section_settings =
-              object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.whole(); }),
+              object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.combined(); }),
           .transfer = transfer_settings(options_.settings),
           .hosts = array_of(options_.manifest->hosts, rule_for_worker),
           .resume = options_.resumed,
@@ -576,7 +576,7 @@ awaitable<void> Run::recount() {
 void Run::end(const std::optional<CountsSnapshot>& final_counts) {
   if (final_counts) {
     note_counts(*final_counts);
-    counts_ = counts_->at_rest();
+    counts_ = counts_->active_as_pending();
   } else {
     counts_.reset();
   }

@@ -95,9 +95,9 @@ class Run {
   /// force. Further calls do nothing.
   void request_stop();
 
-  /// Marks the run as finished, also for its viewers. `final_counts` were counted after the run, or are
-  /// `std::nullopt` if the project's records can't be read. The run's own counts may be old by then: its last writes
-  /// may have failed, or have succeeded after it had given up on them.
+  /// Marks the run as finished, also for its viewers. `final_counts` were counted after the run, or are `std::nullopt`
+  /// if the project's records can't be read. The run's own counts may be old by then: its last writes may have failed,
+  /// or have succeeded after it had given up on them.
   void end(const std::optional<CountsSnapshot>& final_counts);
 
   /// To be awaited after `end`. Gives the project a cover, if it has none and any of its files can provide one.

@@ -33,7 +33,7 @@ ProjectRegistry& RunRecords::State::registry() {
   if (!connection) {
     connection.emplace(*this);
   }
-  connection->db.take_over();
+  connection->db.move_to_this_thread();
   return connection->registry;
 }
 

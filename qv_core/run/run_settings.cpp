@@ -16,7 +16,7 @@ RunSettings settings_from(const qv_sdk::text::JsonObject& values) {
     run_settings.silence_timeout = RealSeconds(*seconds);
   }
   run_settings.journal_limit = to_integer(values[settings::JOURNAL_LIMIT]).value_or(run_settings.journal_limit);
-  run_settings.overall = to_integer(values[settings::MAX_DOWNLOADS]).value_or(run_settings.overall);
+  run_settings.max_downloads = to_integer(values[settings::MAX_DOWNLOADS]).value_or(run_settings.max_downloads);
   try {
     run_settings.transfer = settings::download_settings_from(values);
   } catch (const std::invalid_argument& error) {

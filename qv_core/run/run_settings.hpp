@@ -13,7 +13,7 @@ struct RunSettings {
   RealSeconds silence_timeout{settings::DEFAULT_SILENCE_TIMEOUT};
   std::int64_t journal_limit = settings::DEFAULT_JOURNAL_LIMIT;  ///< lines of the journal that the next run keeps
   qv_sdk::transfer::DownloadSettings transfer{};
-  std::int64_t overall = settings::DEFAULT_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
+  std::int64_t max_downloads = settings::DEFAULT_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
 };
 
 /// Reads the settings from the core's values in force. The defaults replace values that make no sense: if the core

@@ -120,7 +120,7 @@ RunError to_run_error(const std::exception_ptr& failure) {
   }
 }
 
-Json key_of_words(const Json& error_key, const Json& error_params) {
+Json failure_text_key(const Json& error_key, const Json& error_params) {
   const bool has_not_started = error_key == Json(CORE_ERROR) && error_params["error"] == Json(HANDSHAKE_ERROR);
   return has_not_started ? Json(qv_sdk::CRASH_KEY) : error_key;
 }

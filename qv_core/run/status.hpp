@@ -95,7 +95,7 @@ RunError to_run_error(const std::exception_ptr& failure);
 
 /// Returns the i18n key of the text for a run's failure. That is its `error_key`, unless the worker didn't start: then
 /// the text is that of a plug-in's error, since nearly always its script is at fault.
-qv_sdk::text::Json key_of_words(const qv_sdk::text::Json& error_key, const qv_sdk::text::Json& error_params);
+qv_sdk::text::Json failure_text_key(const qv_sdk::text::Json& error_key, const qv_sdk::text::Json& error_params);
 
 /// Returns the type's name and the message, for the log and the journal.
 std::string in_short(const std::exception_ptr& failure);

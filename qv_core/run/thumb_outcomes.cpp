@@ -12,7 +12,7 @@ constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
 }  // namespace
 
-awaitable<void> ThumbOutcomes::record(thumbs::ThumbRequest request, thumbs::Findings found) {
+awaitable<void> ThumbOutcomes::record(thumbs::ThumbRequest request, thumbs::MediaProperties found) {
   PendingOutcomes& pending = pending_[{request.project_dir, request.plugin_id}];
   const std::shared_ptr<Batch> batch = pending.next;
   batch->outcomes.push_back({request.key, found});

@@ -32,7 +32,7 @@ class ThumbOutcomes {
   /// Returns once the outcome is on record, or once the log says why it isn't. Outcomes that come for a project while
   /// others are being written are written together: each commit waits for the disk, and keeps a run from its records
   /// meanwhile. An outcome for a project that has been deleted is dropped.
-  awaitable<void> record(thumbs::ThumbRequest request, thumbs::Findings found);
+  awaitable<void> record(thumbs::ThumbRequest request, thumbs::MediaProperties found);
 
  private:
   struct Batch {

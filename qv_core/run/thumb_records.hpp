@@ -38,7 +38,7 @@ class ThumbRecords {
 
   struct Outcome {
     std::string key;
-    thumbs::Findings found;
+    thumbs::MediaProperties found;
   };
 
   /// Stores outcomes for the present versions of the files, in one commit. The measures of a file are replaced

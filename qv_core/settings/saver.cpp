@@ -37,7 +37,7 @@ void make_picked_folder(const fs::path& folder) {
 awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject values) {
   // Only changed values are checked. The others may have become invalid: a file may have moved, and an option may be
   // gone.
-  values = changed_values(std::move(values), settings_.store().declared_for(owner).whole());
+  values = changed_values(std::move(values), settings_.store().declared_for(owner).combined());
   if (const auto* const typed = values[DOWNLOADS_DIR].get_if<std::string>();
       typed != nullptr && owner == CORE && !downloads_().read_only) {
     if (const auto folder = picked_path(*typed)) {  // otherwise `validated` refuses it

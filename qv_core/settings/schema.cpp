@@ -17,7 +17,7 @@ const SettingField* OwnedSchema::field_of(std::string_view key) const {
 
 void SettingsRegistry::declare(std::string owner, std::vector<SettingSection> sections) {
   if (!sections.empty()) {
-    std::vector<SettingField> fields = flat(sections);
+    std::vector<SettingField> fields = fields_of(sections);
     schemas_[std::move(owner)] = {std::move(sections), std::move(fields)};
   }
 }

@@ -66,7 +66,7 @@ Values SettingsStore::declared_for(std::string_view owner) const {
 }
 
 JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::string>& keys) const {
-  const JsonObject all = with_full_paths(all_for(owner).whole(), registry_.schema_of(owner).fields);
+  const JsonObject all = with_full_paths(all_for(owner).combined(), registry_.schema_of(owner).fields);
   JsonObject requested;
   for (const std::string& key : keys) {
     requested.set_present({{key, all[key]}});
@@ -80,7 +80,7 @@ Json SettingsStore::get(std::string_view owner, std::string_view key) const {
 
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {
   const OwnedSchema& schema = registry_.schema_of(owner);
-  const JsonObject previous = all_for(owner).whole();
+  const JsonObject previous = all_for(owner).combined();
   const JsonObject to_store = sealed(values, secrecy_of(schema.fields), sealer_);
   Keys changed;
   db_.transaction([&] {

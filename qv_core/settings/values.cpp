@@ -40,7 +40,7 @@ std::set<std::string_view> names_in(const JsonObject& values) {
   return names;
 }
 
-JsonObject Values::whole() const {
+JsonObject Values::combined() const {
   JsonObject all = open;
   all.update(secret);
   return all;

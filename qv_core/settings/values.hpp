@@ -24,7 +24,7 @@ struct Values {
   qv_sdk::text::JsonObject secret{};
 
   /// Returns both in one object, as a worker gets them.
-  qv_sdk::text::JsonObject whole() const;
+  qv_sdk::text::JsonObject combined() const;
 
   /// Adds the other values, which replace those of the same keys.
   void update(Values others);

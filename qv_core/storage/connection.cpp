@@ -62,7 +62,7 @@ Database open_database(const std::filesystem::path& path, std::span<const Migrat
   try {
     return open(path, migrations, options, /*is_exclusive=*/false);
   } catch (const DatabaseError& error) {
-    if (!options.can_be_alone || !error.is_out_of_space()) {
+    if (!options.allow_exclusive_mode || !error.is_out_of_space()) {
       throw;
     }
   }

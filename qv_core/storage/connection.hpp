@@ -20,7 +20,7 @@ struct OpenOptions {
   /// If the disk is too full for the file that SQLite's readers share, open the database in exclusive mode, which needs
   /// none. Until it is closed, no other connection can use it: set this only for a database that is closed soon, or
   /// that nobody else opens.
-  bool can_be_alone = false;
+  bool allow_exclusive_mode = false;
 
   /// Called repeatedly by a statement that has waited `BUSY_TIMEOUT_MS` for another connection's lock. If it returns
   /// false, the statement throws. The default is to throw after `BUSY_TIMEOUT_MS`.

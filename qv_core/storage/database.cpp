@@ -183,7 +183,7 @@ void Database::keep_log_on_close() {
   }
 }
 
-void Database::take_over() { connection_->owner = std::this_thread::get_id(); }
+void Database::move_to_this_thread() { connection_->owner = std::this_thread::get_id(); }
 
 void Database::close() { connection_.reset(); }
 

@@ -168,7 +168,7 @@ class Database {
   /// Makes the calling thread the owner of the connection. At first, that is the thread that opened it. On any other
   /// thread, all functions but this one and `close` throw a DatabaseError. The previous owner must not be using the
   /// connection during this call, and the connection must be open.
-  void take_over();
+  void move_to_this_thread();
 
   /// Makes this connection leave the write-ahead log as it is when it closes. By default, the last connection to close
   /// moves the log into the database file.

@@ -13,7 +13,7 @@ namespace qv_core::storage {
 class ReservedSpace {
  public:
   static constexpr std::int64_t SIZE = 8 << 20;
-  static constexpr std::int64_t A_CHANGE = 1 << 20;  ///< what some 250 changed pages take in a database's log
+  static constexpr std::int64_t CHANGE_SIZE = 1 << 20;  ///< what some 250 changed pages take in a database's log
 
   /// Frees what a killed core has left reserved.
   explicit ReservedSpace(const std::filesystem::path& install_dir);
@@ -24,7 +24,7 @@ class ReservedSpace {
 
   /// Reserves `bytes` for commits to `database`, which must be open. If the disk is full, takes them from the reserved
   /// space. Throws a std::filesystem::filesystem_error if there isn't enough even so.
-  void claim(const std::filesystem::path& database, std::int64_t bytes = A_CHANGE) const;
+  void claim(const std::filesystem::path& database, std::int64_t bytes = CHANGE_SIZE) const;
 
  private:
   std::filesystem::path file_;

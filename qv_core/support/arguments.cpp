@@ -76,7 +76,7 @@ const Flag* find_flag(const CommandLine& line, std::string_view argument) {
 std::string_view take_value(const Flag& flag, std::string_view argument, std::span<const std::string>& rest) {
   const bool is_switch = flag.placeholder.empty();
   if (text::contains(argument, "=")) {
-    text::cut_off(argument, "=");
+    text::consume_until(argument, "=");
     if (is_switch) {
       throw std::invalid_argument("ignored explicit argument " + text::quote(argument));
     }

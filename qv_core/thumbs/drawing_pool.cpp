@@ -33,7 +33,7 @@ class DrawingPool::DrawingProcess {
       co_return co_await send_and_receive(source, shape);
     } catch (const std::system_error&) {  // a pipe is broken, since the process is gone  NOLINT(bugprone-empty-catch)
     }
-    if (co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended()) {
+    if (co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_killed()) {
       throw PictureCrashed("the process that draws pictures has crashed");
     }
     throw ipc::ProcessKilled("the process that draws pictures was ended");
@@ -76,7 +76,7 @@ class DrawingPool::DrawingProcess {
                   .environment = platform::own_environment(),
                   .inherited = {to_child.reading.number(), from_child.writing.number()},
                   .in_background = true,
-                  .most_memory = MAX_MEMORY}),
+                  .max_memory = MAX_MEMORY}),
         to_(executor, std::move(to_child.writing)),
         from_(executor, std::move(from_child.reading)) {}
 
@@ -101,7 +101,7 @@ DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::DrawnPicture>> DrawingPool::draw(Source source, pictures::Shape shape) {
   std::unique_ptr<DrawingProcess> process = acquire();
-  if (!co_await loop::with_limit(process->start(), START_TIMEOUT)) {
+  if (!co_await loop::with_timeout(process->start(), START_TIMEOUT)) {
     throw DrawingUnavailable("a process that draws pictures doesn't get ready");
   }
   auto drawn = co_await loop::with_limit(process->draw(source, shape), process->until_cpu_limit());

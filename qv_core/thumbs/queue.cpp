@@ -246,7 +246,7 @@ awaitable<void> ThumbQueue::store_and_report(std::shared_ptr<Job> job) {
   }
 }
 
-awaitable<void> ThumbQueue::report(ThumbRequest request, Findings findings) {
+awaitable<void> ThumbQueue::report(ThumbRequest request, MediaProperties findings) {
   const std::string key = request.key;
   try {
     co_await services_.report(std::move(request), findings);

@@ -55,7 +55,7 @@ class ThumbQueue {
     std::function<awaitable<std::optional<VideoTools>>()> video_tools;
 
     /// Records an outcome, once the thumbnail is in the store.
-    std::function<awaitable<void>(ThumbRequest request, Findings findings)> report;
+    std::function<awaitable<void>(ThumbRequest request, MediaProperties findings)> report;
   };
 
   explicit ThumbQueue(Services services);
@@ -124,7 +124,7 @@ class ThumbQueue {
   awaitable<void> make(std::shared_ptr<Job> job);
   bool is_given_up(const ThumbRequest& request) const;
   awaitable<void> store_and_report(std::shared_ptr<Job> job);
-  awaitable<void> report(ThumbRequest request, Findings findings);
+  awaitable<void> report(ThumbRequest request, MediaProperties findings);
   awaitable<bool> file_exists(std::filesystem::path file);
   awaitable<Rendered> render(std::filesystem::path source);
   awaitable<Rendered> render_video(std::filesystem::path source);

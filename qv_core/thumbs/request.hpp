@@ -32,7 +32,7 @@ struct ThumbProject {
 };
 
 /// What the file itself says, whether or not it has a picture. What the site says may be about another file.
-struct Findings {
+struct MediaProperties {
   bool has_picture = false;
   std::optional<std::int64_t> width{};  ///< pixels
   std::optional<std::int64_t> height{};
@@ -44,7 +44,7 @@ struct Findings {
 
 struct Rendered {
   std::optional<std::string> data{};  ///< the thumbnail
-  Findings findings{};
+  MediaProperties findings{};
 };
 
 }  // namespace qv_core::thumbs

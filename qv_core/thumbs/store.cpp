@@ -94,10 +94,10 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
   const auto found = std::ranges::find(open_caches_, project_dir, &Cache::project_dir);
   if (found != open_caches_.end()) {
     open_caches_.splice(open_caches_.begin(), open_caches_, found);
-    open_caches_.front().db.take_over();
+    open_caches_.front().db.move_to_this_thread();
   } else {
     storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS,
-                                                  {.create_parents = false, .can_be_alone = true});
+                                                  {.create_parents = false, .allow_exclusive_mode = true});
     db.execute("PRAGMA secure_delete = ON");    // otherwise a deleted picture stays readable in free pages
     db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
     open_caches_.push_front({project_dir, std::move(db)});

@@ -42,11 +42,11 @@ awaitable<ClockSeconds> UpdateChecker::check_if_due() {
     co_await check();
   }
   has_checked_once_ = true;
-  co_return nap_within_day(services_.enabled() ? time_until_due() : DAY);
+  co_return time_until_clock_check(services_.enabled() ? time_until_due() : DAY);
 }
 
 RealSeconds UpdateChecker::time_until_due() const {
-  return left_of_day(parse_iso(file_.state().last_check), services_.now());
+  return time_left_in_day(parse_iso(file_.state().last_check), services_.now());
 }
 
 awaitable<void> UpdateChecker::stop() {

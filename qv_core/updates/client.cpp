@@ -87,7 +87,7 @@ awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
     body = co_await http::read_all(std::move(response), MAX_RESPONSE_SIZE);
   } catch (const http::RequestError& failure) {
     LOG.debug("the update feed could not be reached: {}", failure.what());
-    co_return CheckResult{.reached = failure.trouble() == http::ErrorKind::RESPONSE};  // the response was too long
+    co_return CheckResult{.reached = failure.kind() == http::ErrorKind::RESPONSE};  // the response was too long
   }
   if (status >= 400) {
     LOG.debug("the update feed answered {}", status);

@@ -37,7 +37,7 @@ void UpdateStateFile::set(UpdateState state) {
                         {"reachable", state_.reachable},
                         {"latest", state_.latest ? Json(state_.latest->as_dict()) : Json()}};
   try {
-    qv_sdk::replace_soon(path_, write_json(dict, INDENTED_ASCII));
+    qv_sdk::replace_without_flush(path_, write_json(dict, INDENTED_ASCII));
   } catch (const std::filesystem::filesystem_error& error) {
     LOG.info("the update state could not be written ({})", error.what());
   }

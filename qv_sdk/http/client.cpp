@@ -28,7 +28,7 @@ awaitable<void> drain(std::shared_ptr<Exchange> exchange) {
     while (!(co_await exchange->read()).empty()) {
     }
   };
-  co_await loop::with_limit(read_all(), DRAIN_TIMEOUT);
+  co_await loop::with_timeout(read_all(), DRAIN_TIMEOUT);
 }
 
 }  // namespace
@@ -160,7 +160,7 @@ awaitable<std::string> Response::read_decoded() {
     std::string encoded = co_await exchange_->read();
     if (encoded.empty()) {
       if (!gunzip_->is_complete()) {
-        throw RequestError(ErrorKind::CUT_SHORT, "its gzip encoding breaks off");
+        throw RequestError(ErrorKind::TRUNCATED, "its gzip encoding breaks off");
       }
       co_return encoded;
     }

@@ -27,7 +27,7 @@ enum class ErrorKind {
   CONNECTION,   ///< none could be made, or it broke before the response
   CERTIFICATE,  ///< the other side can't prove who it is
   TIMEOUT,
-  CUT_SHORT,  ///< the body has ended too early
+  TRUNCATED,  ///< the body has ended too early
   RESPONSE,   ///< not what was asked for; the client itself never throws this
 };
 
@@ -36,7 +36,7 @@ class RequestError : public std::runtime_error {
  public:
   RequestError(ErrorKind kind, const std::string& cause) : std::runtime_error(cause), kind_(kind) {}
 
-  ErrorKind trouble() const { return kind_; }
+  ErrorKind kind() const { return kind_; }
 
  private:
   ErrorKind kind_;

@@ -62,7 +62,7 @@ ErrorKind error_kind_of(CURLcode result, bool has_response) {
     case CURLE_OPERATION_TIMEDOUT:
       return ErrorKind::TIMEOUT;
     default:
-      return has_response ? ErrorKind::CUT_SHORT : ErrorKind::CONNECTION;
+      return has_response ? ErrorKind::TRUNCATED : ErrorKind::CONNECTION;
   }
 }
 
@@ -202,7 +202,7 @@ std::optional<RequestError> Exchange::failure_of(CURLcode result) const {
     return RequestError(ErrorKind::CONNECTION, "the answer broke off");
   }
   if (is_cut_) {
-    return RequestError(ErrorKind::CUT_SHORT, "the connection was cut");
+    return RequestError(ErrorKind::TRUNCATED, "the connection was cut");
   }
   return std::nullopt;
 }

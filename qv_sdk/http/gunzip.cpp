@@ -41,7 +41,7 @@ std::string Gunzip::next() {
     if (result == Z_STREAM_END) {
       inflateReset(stream_.get());  // another part may follow
     } else if (result != Z_OK && result != Z_BUF_ERROR) {
-      throw RequestError(ErrorKind::CUT_SHORT, "its gzip encoding is damaged");
+      throw RequestError(ErrorKind::TRUNCATED, "its gzip encoding is damaged");
     }
     if (result != Z_BUF_ERROR) {
       is_complete_ = result == Z_STREAM_END;

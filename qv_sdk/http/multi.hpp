@@ -25,8 +25,8 @@ class Multi : public std::enable_shared_from_this<Multi> {
   Multi& operator=(const Multi&) = delete;
   ~Multi();
 
-  /// A connection that the transfer opens is given up once the other side hasn't confirmed anything for `timeout`.
-  /// Curl itself would keep a connection that a change of network has cut, and hand it to each further transfer.
+  /// A connection that the transfer opens is given up once the other side hasn't confirmed anything for `timeout`. Curl
+  /// itself would keep a connection that a change of network has cut, and hand it to each further transfer.
   void add(CURL* transfer, RealSeconds timeout);
 
   /// Ends a transfer early, and its connection if nothing else can use that any more.

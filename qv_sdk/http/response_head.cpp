@@ -37,12 +37,12 @@ bool ResponseHead::ends_with_connection() const {
 
 void ResponseHead::begin(std::string_view status_line) {
   headers_.clear();
-  is_http_1_ = text::cut_off(status_line, " ").starts_with("HTTP/1");
-  status_ = text::small_number(text::cut_off(status_line, " ")).value_or(0);
+  is_http_1_ = text::consume_until(status_line, " ").starts_with("HTTP/1");
+  status_ = text::small_number(text::consume_until(status_line, " ")).value_or(0);
 }
 
 void ResponseHead::add(std::string_view header) {
-  std::string name = text::lower(text::cut_off(header, ":"));
+  std::string name = text::lower(text::consume_until(header, ":"));
   header.remove_prefix(std::min(header.find_first_not_of(" \t"), header.size()));
   const std::string_view value = text::trim_end(header, " \t");
   const auto [place, is_new] = headers_.try_emplace(std::move(name), value);

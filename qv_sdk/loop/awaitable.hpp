@@ -21,7 +21,7 @@ inline bool is_cancelled(const boost::asio::cancellation_state& task) {
 
 /// Throws `operation_aborted` if the task was cancelled. For a wait that ends in the same way whether it was cancelled
 /// or not.
-inline void leave_if_cancelled(const boost::asio::cancellation_state& task) {
+inline void throw_if_cancelled(const boost::asio::cancellation_state& task) {
   if (is_cancelled(task)) {
     throw boost::system::system_error(boost::asio::error::operation_aborted);
   }

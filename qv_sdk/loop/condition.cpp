@@ -37,10 +37,10 @@ void Condition::notify_one() {
 
 awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, ClockSeconds timeout) {
   const ClockSeconds end = clock.monotonic() + timeout;
-  // `with_limit` returns some iterations of the loop after the condition was met. Meanwhile, another task may have
+  // `with_timeout` returns some iterations of the loop after the condition was met. Meanwhile, another task may have
   // taken what this one has waited for.
   while (!is_met()) {
-    if (!co_await with_limit(wait(std::cref(is_met)), clock, end - clock.monotonic())) {
+    if (!co_await with_timeout(wait(std::cref(is_met)), clock, end - clock.monotonic())) {
       co_return is_met();
     }
   }
@@ -54,7 +54,7 @@ awaitable<void> Condition::next_notification(Deadline deadline) {
   // A notification cancels the timer just as the cancellation of the task does; only the task's state tells which it
   // was.
   co_await waiter.timer.async_wait(asio::as_tuple(USE_AWAITABLE));
-  leave_if_cancelled(co_await asio::this_coro::cancellation_state);
+  throw_if_cancelled(co_await asio::this_coro::cancellation_state);
 }
 
 }  // namespace qv_sdk::loop

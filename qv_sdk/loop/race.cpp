@@ -23,7 +23,7 @@ awaitable<void> race(awaitable<void> one, awaitable<void> other) {
   }
 }
 
-awaitable<void> all(std::vector<awaitable<void>> works) {
+awaitable<void> when_all(std::vector<awaitable<void>> works) {
   if (works.empty()) {
     co_return;
   }

@@ -9,14 +9,14 @@
 /// Runs several pieces of work at once, of which one may end the others. Those are cancelled and awaited, so they may
 /// use the caller's own variables.
 ///
-///   if (const std::optional<Answer> answer = co_await with_limit(ask(host), clock, TIMEOUT)) ...
+///   if (const std::optional<Answer> answer = co_await with_timeout(ask(host), clock, TIMEOUT)) ...
 namespace qv_sdk::loop {
 
 /// Runs both until one ends, and cancels the other. Throws what either throws, except for that cancellation.
 awaitable<void> race(awaitable<void> one, awaitable<void> other);
 
 /// Runs them all at once, until each has ended. If one throws, the others are cancelled, and this throws the same.
-awaitable<void> all(std::vector<awaitable<void>> works);
+awaitable<void> when_all(std::vector<awaitable<void>> works);
 
 /// Returns the value of `work`, or `std::nullopt` if `limit` ends first. A value that comes while the work is being
 /// cancelled is returned too: it may own something that must be released.
@@ -31,12 +31,12 @@ awaitable<std::optional<T>> with_limit(awaitable<T> work, awaitable<void> limit)
 awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit);
 
 template <class T>
-auto with_limit(awaitable<T> work, Clock& clock, ClockSeconds timeout) {
+auto with_timeout(awaitable<T> work, Clock& clock, ClockSeconds timeout) {
   return with_limit(std::move(work), clock.sleep(timeout));
 }
 
 template <class T>
-auto with_limit(awaitable<T> work, RealSeconds timeout) {
+auto with_timeout(awaitable<T> work, RealSeconds timeout) {
   return with_limit(std::move(work), sleep(timeout));
 }
 

@@ -239,7 +239,7 @@ std::vector<SettingSection> parse_sections(Json value, Where where, Basket baske
   return BasketReader(where, basket).read(std::move(value));
 }
 
-std::vector<SettingField> flat(std::span<const SettingSection> sections) {
+std::vector<SettingField> fields_of(std::span<const SettingSection> sections) {
   std::vector<SettingField> fields;
   for (const SettingSection& section : sections) {
     fields.insert(fields.end(), section.fields.begin(), section.fields.end());

@@ -101,6 +101,6 @@ struct SettingSection {
 std::vector<SettingSection> parse_sections(text::Json value, Where where = "settings", Basket basket = Basket::PROJECT);
 
 /// Returns the fields of all sections, in order.
-std::vector<SettingField> flat(std::span<const SettingSection> sections);
+std::vector<SettingField> fields_of(std::span<const SettingSection> sections);
 
 }  // namespace qv_sdk

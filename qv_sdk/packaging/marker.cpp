@@ -142,7 +142,7 @@ Marker::Value Marker::read_value(std::string_view& rest) {
       if (!text::contains(rest, mark)) {
         throw InvalidMarker("a text that doesn't end: " + text::quote(rest));
       }
-      return {.is_variable = false, .text = std::string(text::cut_off(rest, mark))};
+      return {.is_variable = false, .text = std::string(text::consume_until(rest, mark))};
     }
   }
   const std::string_view word = peek_word(rest);

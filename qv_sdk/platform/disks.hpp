@@ -54,14 +54,15 @@ class Mounts {
   };
 
   /// Returns the mount that has this absolute path, by its text: a link counts as a folder.
-  Mount above(const std::filesystem::path& path) const;
+  Mount find_mount(const std::filesystem::path& path) const;
 
-  /// Follows the path, with its links, as long as that asks no other disk than the one of `above`. Returns where it
-  /// goes on, or `std::nullopt` if it stays on that disk. Blocks on it.
-  std::optional<std::filesystem::path> way_off(const std::filesystem::path& path) const;
+  /// Follows the path, with its links, as long as that asks no other disk than the one of `find_mount`. Returns where
+  /// it goes on, or `std::nullopt` if it stays on that disk. Blocks on it.
+  std::optional<std::filesystem::path> path_on_other_disk(const std::filesystem::path& path) const;
 
  private:
-  std::optional<std::filesystem::path> way_off(const Mount& disk, const std::filesystem::path& path, int links) const;
+  std::optional<std::filesystem::path> path_on_other_disk(const Mount& disk, const std::filesystem::path& path,
+                                                          int links) const;
 
   std::map<std::string, std::uint64_t, std::less<>> ids_;  ///< by their folders
 };

@@ -116,15 +116,15 @@ Mounts::Mounts() : ids_{{"/", 0}} {
   std::ifstream list("/proc/self/mountinfo");
   for (std::string line; std::getline(list, line);) {
     std::string_view words = line;  // the id, three that don't matter here, and the folder
-    const std::string id(text::cut_off(words, " "));
+    const std::string id(text::consume_until(words, " "));
     for (int i = 0; i < 3; ++i) {
-      text::cut_off(words, " ");
+      text::consume_until(words, " ");
     }
-    ids_.insert_or_assign(unescaped(text::cut_off(words, " ")), text::whole_number(id).value_or(0));
+    ids_.insert_or_assign(unescaped(text::consume_until(words, " ")), text::whole_number(id).value_or(0));
   }
 }
 
-Mounts::Mount Mounts::above(const std::filesystem::path& path) const {
+Mounts::Mount Mounts::find_mount(const std::filesystem::path& path) const {
   for (std::filesystem::path folder = path;; folder = folder.parent_path()) {
     if (const auto found = ids_.find(folder.native()); found != ids_.end()) {
       return {found->second, found->first};
@@ -135,14 +135,14 @@ Mounts::Mount Mounts::above(const std::filesystem::path& path) const {
   }
 }
 
-std::optional<std::filesystem::path> Mounts::way_off(const std::filesystem::path& path) const {
+std::optional<std::filesystem::path> Mounts::path_on_other_disk(const std::filesystem::path& path) const {
   constexpr int MAX_LINKS = 40;  // as the system has it
-  return way_off(above(path), path, MAX_LINKS);
+  return path_on_other_disk(find_mount(path), path, MAX_LINKS);
 }
 
-std::optional<std::filesystem::path> Mounts::way_off(const Mount& disk, const std::filesystem::path& path,
-                                                     int links) const {
-  if (above(path).id != disk.id) {
+std::optional<std::filesystem::path> Mounts::path_on_other_disk(const Mount& disk, const std::filesystem::path& path,
+                                                                int links) const {
+  if (find_mount(path).id != disk.id) {
     return path;
   }
   std::filesystem::path here = disk.folder;
@@ -152,7 +152,7 @@ std::optional<std::filesystem::path> Mounts::way_off(const Mount& disk, const st
     }
     const bool is_up = *step == "..";
     std::filesystem::path next = is_up ? here.parent_path() : here / *step;
-    const bool is_off = is_up ? above(next).id != disk.id : ids_.contains(next.native());
+    const bool is_off = is_up ? find_mount(next).id != disk.id : ids_.contains(next.native());
     std::error_code is_none;
     const std::filesystem::path target =
         is_off || is_up ? std::filesystem::path() : std::filesystem::read_symlink(next, is_none);
@@ -161,7 +161,7 @@ std::optional<std::filesystem::path> Mounts::way_off(const Mount& disk, const st
       while (++step != path.end()) {
         way /= *step;
       }
-      return links > 0 ? way_off(disk, way, links - 1) : std::nullopt;
+      return links > 0 ? path_on_other_disk(disk, way, links - 1) : std::nullopt;
     }
     here = std::move(next);
   }

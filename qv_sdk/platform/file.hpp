@@ -46,7 +46,7 @@ class File {
   bool can_grow_to(std::uint64_t size) const;
 
   /// Drops all but the first `size` bytes.
-  void cut_to(std::uint64_t size);
+  void truncate(std::uint64_t size);
 
   /// Blocks until all that was written is on the disk.
   void flush();

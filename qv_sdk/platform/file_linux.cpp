@@ -117,7 +117,7 @@ bool File::can_grow_to(std::uint64_t size) const {
   return !is_refused;
 }
 
-void File::cut_to(std::uint64_t size) {
+void File::truncate(std::uint64_t size) {
   while (ftruncate(descriptor_.number(), static_cast<off_t>(size)) != 0) {
     if (errno != EINTR) {
       fail("cannot shorten");

@@ -28,7 +28,7 @@ struct Pipe {
 std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> buffer);
 
 /// Returns how many bytes wait to be read.
-std::size_t waiting_in(const Descriptor& end);
+std::size_t bytes_available(const Descriptor& end);
 
 /// Returns how many of the bytes were written: 0 if a non-blocking end has no room.
 std::size_t write_some(const Descriptor& end, std::string_view bytes);

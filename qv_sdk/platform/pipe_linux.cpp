@@ -38,7 +38,7 @@ std::optional<std::string_view> read_some(const Descriptor& end, std::span<char>
   return count ? std::optional(std::string_view(buffer.data(), *count)) : std::nullopt;
 }
 
-std::size_t waiting_in(const Descriptor& end) {
+std::size_t bytes_available(const Descriptor& end) {
   int bytes = 0;
   checked(ioctl(end.number(), FIONREAD, &bytes), "cannot look into the pipe");
   return static_cast<std::size_t>(bytes);

@@ -36,7 +36,7 @@ std::string_view parameters_of(const function_record& function) {
   std::string_view parameters = std::string_view(function.signature).substr(1);
   parameters = parameters.substr(0, parameters.rfind(") -> "));
   if (function.is_method) {
-    text::cut_off(parameters, ",");
+    text::consume_until(parameters, ",");
   }
   return text::trim(parameters);
 }

@@ -114,7 +114,7 @@ inline bool truth_of(py::handle value) { return py::bool_(py::reinterpret_borrow
 /// A plug-in's answer to the core. If it can't be encoded, the line that builds it raises ValueError.
 template <class T>
 struct Answer : T {
-  void check() const { encode_handed(this->to_dict()); }
+  void check() const { encode_plugin_value(this->to_dict()); }
 };
 
 template <class Value>

@@ -55,7 +55,9 @@ void replace_file(const fs::path& path, std::string_view content, const fs::path
   write_whole(path, content, model, Use::REPLACE);
 }
 
-void replace_soon(const fs::path& path, std::string_view content) { write_whole(path, content, {}, Use::REPLACE_SOON); }
+void replace_without_flush(const fs::path& path, std::string_view content) {
+  write_whole(path, content, {}, Use::REPLACE_SOON);
+}
 
 void create_file(const fs::path& path, std::string_view content, const fs::path& model) {
   write_whole(path, content, model, Use::CREATE);

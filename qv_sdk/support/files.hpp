@@ -18,7 +18,7 @@ void replace_file(const std::filesystem::path& path, std::string_view content, c
 
 /// Like `replace_file`, for what costs nothing to lose: doesn't wait for the disk, so a power cut may leave an empty
 /// file.
-void replace_soon(const std::filesystem::path& path, std::string_view content);
+void replace_without_flush(const std::filesystem::path& path, std::string_view content);
 
 /// Throws if anything has the name already, and leaves that as it is.
 void create_file(const std::filesystem::path& path, std::string_view content, const std::filesystem::path& model = {});

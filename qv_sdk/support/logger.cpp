@@ -47,7 +47,7 @@ void resume_log() { process_log().mutex.unlock(); }
 void Logger::write(LogLevel level, fmt::string_view format, fmt::format_args values) const {
   Log& log = process_log();
   std::unique_lock lock(log.mutex);
-  if (level < log.sink.least) {
+  if (level < log.sink.min_level) {
     return;
   }
   lock.unlock();
@@ -56,7 +56,7 @@ void Logger::write(LogLevel level, fmt::string_view format, fmt::format_args val
     message += '\n' + describe(*failure_);
   }
   lock.lock();
-  if (level >= log.sink.least) {  // there may be another sink by now
+  if (level >= log.sink.min_level) {  // there may be another sink by now
     log.sink.write({level, name_, run_id_, message});
   }
 }

@@ -22,7 +22,7 @@ struct LogLine {
 /// Where the lines of a process go. `write` gets one line at a time, on the thread that logs. It must neither throw nor
 /// log.
 struct LogSink {
-  LogLevel least;
+  LogLevel min_level;
   std::function<void(const LogLine&)> write;
 };
 

@@ -57,7 +57,7 @@ class Output {
 
 class Writer {
  public:
-  explicit Writer(JsonForm format) : format_(format) {}
+  explicit Writer(JsonFormat format) : format_(format) {}
 
   std::string write_document(const Json& value) && {
     write(value);
@@ -121,7 +121,7 @@ class Writer {
     }
     if (const std::size_t position = find_invalid(unescaped); position != std::string_view::npos) {
       throw JsonError(JsonError::Fault::ENCODING, fmt::format("a text holds the lone surrogate {}, which UTF-8 lacks",
-                                                              quote(cut(unescaped.substr(position), 1))));
+                                                              quote(truncated(unescaped.substr(position), 1))));
     }
     output_.put(unescaped);
     rest.remove_prefix(unescaped.size());
@@ -187,16 +187,16 @@ class Writer {
     }
   }
 
-  JsonForm format_;
+  JsonFormat format_;
   Output output_;
   std::size_t depth_ = 0;
 };
 
 }  // namespace
 
-std::string write_json(const Json& value, JsonForm format) { return Writer(format).write_document(value); }
+std::string write_json(const Json& value, JsonFormat format) { return Writer(format).write_document(value); }
 
-std::string write_any_json(const Json& value, JsonForm format) {
+std::string write_any_json(const Json& value, JsonFormat format) {
   format.finite = true;
   try {
     return write_json(value, format);

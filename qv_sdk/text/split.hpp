@@ -33,7 +33,7 @@ constexpr std::string_view after_last(std::string_view text, std::string_view se
 }
 
 /// Removes the first piece and the separator after it from the text, and returns the piece.
-constexpr std::string_view cut_off(std::string_view& text, std::string_view separators) {
+constexpr std::string_view consume_until(std::string_view& text, std::string_view separators) {
   const std::string_view piece = before_first(text, separators);
   text.remove_prefix(piece.size() + (piece.size() < text.size() ? 1 : 0));
   return piece;

@@ -115,7 +115,7 @@ std::size_t length(std::string_view text) {
   return count;
 }
 
-std::string_view cut(std::string_view text, std::size_t max_length) {
+std::string_view truncated(std::string_view text, std::size_t max_length) {
   std::string_view rest = text;
   for (; max_length > 0 && !rest.empty(); --max_length) {
     take_first(rest);

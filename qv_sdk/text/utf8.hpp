@@ -24,7 +24,7 @@ void append(std::string& text, char32_t point);
 std::size_t length(std::string_view text);
 
 /// Returns the first `max_length` code points, or all of them if there are fewer.
-std::string_view cut(std::string_view text, std::size_t max_length);
+std::string_view truncated(std::string_view text, std::size_t max_length);
 
 /// Returns the position of the first byte that isn't strict UTF-8, or `npos`. A lone surrogate isn't strict UTF-8.
 std::size_t find_invalid(std::string_view text);

@@ -37,19 +37,19 @@ void CoreItems::read_all(std::string_view method, JsonObject params,
                          const std::function<void(const Json& page)>& take) const {
   params.set("limit", MAX_PAGE_SIZE);
   do {
-    const Json page = context_->call_patiently(method, params);
+    const Json page = context_->call_without_timeout(method, params);
     take(page);
     params.set("cursor", page["cursor"]);
   } while (!params["cursor"].is_null());
 }
 
 DestinationFacts CoreItems::destination() const {
-  return DestinationFacts::from_json(context_->call_patiently(requests::PROJECT_DESTINATION, {}));
+  return DestinationFacts::from_json(context_->call_without_timeout(requests::PROJECT_DESTINATION, {}));
 }
 
 Ownership CoreItems::reserve_name(const std::string& key, const std::string& name, bool is_there) const {
-  return Ownership::from_json(
-      context_->call_patiently(requests::ITEMS_RESERVE_NAME, {{"path", name}, {"key", key}, {"is_there", is_there}}));
+  return Ownership::from_json(context_->call_without_timeout(requests::ITEMS_RESERVE_NAME,
+                                                             {{"path", name}, {"key", key}, {"is_there", is_there}}));
 }
 
 std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {
@@ -67,7 +67,7 @@ std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {
 void CoreItems::catch_up() const { query({{"limit", 1}}); }
 
 std::vector<JsonObject> CoreItems::query(JsonObject filter) const {
-  return objects_in(context_->call_patiently(requests::ITEMS_QUERY, std::move(filter))["items"]);
+  return objects_in(context_->call_without_timeout(requests::ITEMS_QUERY, std::move(filter))["items"]);
 }
 
 }  // namespace qv_sdk::transfer

@@ -91,7 +91,7 @@ Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> led
       pool_(pool),
       earlier_(root_, rules_.names, pool) {}
 
-std::string Destination::fitted(std::string_view path) const { return rules_.names.kept(cut_to_fit(path)); }
+std::string Destination::fitted(std::string_view path) const { return rules_.names.stored_path(cut_to_fit(path)); }
 
 void Destination::reserve_leftovers(const std::function<bool(const std::string& key)>& knows) {
   platform::ensure_mounted(rules_.mount);  // or all that was begun would seem to be gone
@@ -282,7 +282,7 @@ awaitable<Destination::Candidate> Destination::examine(std::string key, std::str
     co_return candidate;
   }
   if (candidate.found.existing || rules_.has_earlier_files) {
-    const CountingGate::Permit permit = co_await reserve_limit_.enter();
+    const CountingGate::Permit permit = co_await reserve_limit_.acquire();
     std::tie(candidate.ownership, candidate.found) = co_await pool_.run(
         [root = root_, ask = reserve_name_, key = std::move(key), name, before = candidate.found.existing] {
           const auto ask_and_look = [&](bool is_there) {
@@ -518,7 +518,7 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
 }
 
 awaitable<Ownership> Destination::reserve_name(std::string key, const Place& place) {
-  const CountingGate::Permit permit = co_await reserve_limit_.enter();
+  const CountingGate::Permit permit = co_await reserve_limit_.acquire();
   co_return co_await pool_.run([ask = reserve_name_, key = std::move(key), name = place.trace.name,
                                 is_there = place.existing.has_value()] { return ask(key, name, is_there); });
 }

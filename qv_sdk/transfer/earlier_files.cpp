@@ -53,7 +53,7 @@ awaitable<std::vector<std::string>> EarlierFiles::find_similar(std::string name,
     co_return names;
   }
   SameSize& files = found->second;
-  const CountingGate::Permit permit = co_await reading_.enter();
+  const CountingGate::Permit permit = co_await reading_.acquire();
   if (!files.by_beginning) {
     files.by_beginning = co_await pool_.run([root = root_, all = files.names] {
       std::multimap<std::size_t, std::string> by_beginning;
@@ -102,7 +102,7 @@ awaitable<std::vector<std::int64_t>> EarlierFiles::listed_numbers_of(std::string
   }
   const std::string_view last = text::after_last(name, "/");
   std::string folder = name.substr(0, name.size() - last.size());
-  const CountingGate::Permit permit = co_await reading_.enter();
+  const CountingGate::Permit permit = co_await reading_.acquire();
   auto known = folders_.find(folder);
   if (known == folders_.end()) {
     NumberedNames names = co_await pool_.run(

@@ -96,7 +96,7 @@ awaitable<bool> FileFinisher::finish(std::shared_ptr<PartFile> file, std::string
   const auto unfinished =
       std::make_shared<UnfinishedFile>(std::move(file), std::move(bytes), std::move(name), std::move(target));
   if (is_large) {
-    const CountingGate::Permit permit = co_await large_files_limit_.enter();
+    const CountingGate::Permit permit = co_await large_files_limit_.acquire();
     co_await pool_.run([unfinished] { finish_all({unfinished}); });
   } else {
     co_await finish_in_group(unfinished);
@@ -111,7 +111,7 @@ awaitable<void> FileFinisher::finish_in_group(std::shared_ptr<UnfinishedFile> fi
   next_group_.push_back(file);
   if (!std::exchange(is_gathering_, true)) {
     co_await loop::sleep(MOMENT);
-    const CountingGate::Permit permit = co_await groups_limit_.enter();
+    const CountingGate::Permit permit = co_await groups_limit_.acquire();
     is_gathering_ = false;
     const auto group = std::exchange(next_group_, {});
     co_await pool_.run([group] { finish_all(group); });

@@ -339,7 +339,7 @@ awaitable<void> FileQueue::finish(bool are_some_missing) {
 awaitable<void> FileQueue::stop() {
   co_await loop::stop_background(files_, LAST_MOMENT);
   try {
-    co_await loop::with_limit(forget_ended(), LAST_MOMENT);
+    co_await loop::with_timeout(forget_ended(), LAST_MOMENT);
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     LOG.debug("what has landed is left for the next run to settle: {}", error.what());

@@ -13,7 +13,7 @@ using work::TransientError;
 
 void throw_transfer_error(const http::RequestError& failure) {
   const JsonObject detail{{"detail", failure.what()}};
-  switch (failure.trouble()) {
+  switch (failure.kind()) {
     case http::ErrorKind::ADDRESS:
       throw PermanentError("download.bad_url", detail);
     case http::ErrorKind::REQUEST:
@@ -23,7 +23,7 @@ void throw_transfer_error(const http::RequestError& failure) {
     case http::ErrorKind::TIMEOUT:
       throw TransientError("download.timeout");
     case http::ErrorKind::CONNECTION:
-    case http::ErrorKind::CUT_SHORT:
+    case http::ErrorKind::TRUNCATED:
     case http::ErrorKind::RESPONSE:
       break;
   }
@@ -75,7 +75,7 @@ awaitable<bool> FileResponse::read_ahead() {
     ahead_ = ahead_.empty() ? std::move(some) : ahead_.append(some);
     co_return !is_end;
   } catch (const http::RequestError& failure) {
-    if (total_ && failure.trouble() == http::ErrorKind::CUT_SHORT) {
+    if (total_ && failure.kind() == http::ErrorKind::TRUNCATED) {
       const std::int64_t received = position_ + static_cast<std::int64_t>(ahead_.size());
       throw TransientError("download.body_truncated", {{"written", received}, {"expected", *total_}});
     }

@@ -72,23 +72,23 @@ void CountingGate::set_limit(std::int64_t limit) {
   }
 }
 
-CountingGate::Permit CountingGate::try_enter() { return active_ < limit_ ? reenter() : nullptr; }
+CountingGate::Permit CountingGate::try_acquire() { return active_ < limit_ ? acquire_over_limit() : nullptr; }
 
-CountingGate::Permit CountingGate::reenter() {
+CountingGate::Permit CountingGate::acquire_over_limit() {
   checker_.check_thread("a gate");
   ++active_;
   return Permit(this);
 }
 
-awaitable<CountingGate::Permit> CountingGate::enter() {
-  return enter_unless([] { return false; });
+awaitable<CountingGate::Permit> CountingGate::acquire() {
+  return acquire_unless([] { return false; });
 }
 
-awaitable<CountingGate::Permit> CountingGate::enter_unless(std::function<bool()> has_come) {
-  Permit permit = try_enter();
+awaitable<CountingGate::Permit> CountingGate::acquire_unless(std::function<bool()> has_come) {
+  Permit permit = try_acquire();
   if (!permit) {
     const Waiting waiting(*this);
-    co_await changed_.wait([&] { return (permit = try_enter()) != nullptr || has_come(); });
+    co_await changed_.wait([&] { return (permit = try_acquire()) != nullptr || has_come(); });
   }
   co_return permit;
 }
@@ -186,12 +186,12 @@ awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
   Bucket& bucket = bucket_called(limits.bucket, host);
   Slot slot{.limits = std::move(limits), .bucket = &bucket};
   bucket.gate.set_limit(slot.limits.connections);
-  slot.host = co_await enter(bucket);
+  slot.host = co_await acquire_host_permit(bucket);
   const auto due = [&] { return bucket.due(slot.limits.min_interval, clock_.monotonic()); };
   while (!slot.overall) {
     co_await sleep_until(due);
     co_await yielding_.wait([&] { return !gives_way(bucket); });
-    slot.overall = co_await overall_.enter();
+    slot.overall = co_await overall_.acquire();
     // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
     // with an overall permit in hand would idle the other sites.
     if (due() > clock_.monotonic() || gives_way(bucket)) {
@@ -216,7 +216,7 @@ void TransferGates::ServerWait::end() {
     gates_.yielding_.notify();
   }
   if (!slot_.overall) {
-    slot_.overall = gates_.overall_.reenter();
+    slot_.overall = gates_.overall_.acquire_over_limit();
   }
 }
 
@@ -265,7 +265,7 @@ double TransferGates::back_off(std::string_view host, double seconds) {
   const std::lock_guard lock(mutex_);
   const ClockSeconds now = clock_.monotonic();
   bucket.paused_until = std::max(bucket.paused_until, now + ClockSeconds(std::max(0.0, seconds)));
-  bucket.gate.look_again();
+  bucket.gate.recheck();
   adjust(bucket);
   return (bucket.paused_until - now).count();
 }
@@ -343,14 +343,14 @@ TransferGates::Bucket& TransferGates::bucket_called(const std::string& name, std
   return *bucket;
 }
 
-awaitable<CountingGate::Permit> TransferGates::enter(Bucket& bucket) {
+awaitable<CountingGate::Permit> TransferGates::acquire_host_permit(Bucket& bucket) {
   const auto is_paused = [&] { return bucket.paused_until > clock_.monotonic(); };
   CountingGate::Permit permit;
   while (!permit) {
-    permit = co_await bucket.gate.enter_unless(is_paused);
+    permit = co_await bucket.gate.acquire_unless(is_paused);
     if (!permit) {
       const auto end = [&] { return bucket.paused_until; };
-      permit = (co_await loop::with_limit(bucket.gate.enter(), sleep_until(end))).value_or(nullptr);
+      permit = (co_await loop::with_limit(bucket.gate.acquire(), sleep_until(end))).value_or(nullptr);
       const std::lock_guard lock(mutex_);
       adjust(bucket);
     }

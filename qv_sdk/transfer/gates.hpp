@@ -58,16 +58,16 @@ class CountingGate {
   std::int64_t waiting() const { return waiting_; }
 
   void set_limit(std::int64_t limit);
-  awaitable<Permit> enter();
+  awaitable<Permit> acquire();
 
   /// Returns a permit at once, even above the limit, for a caller that had one before.
-  Permit reenter();
+  Permit acquire_over_limit();
 
-  /// These may return null: `try_enter` if there is no room, and `enter_unless` if `has_come()` before there is some.
-  /// Code that changes what `has_come` returns must call `look_again`.
-  Permit try_enter();
-  awaitable<Permit> enter_unless(std::function<bool()> has_come);
-  void look_again() { changed_.notify(); }
+  /// These may return null: `try_acquire` if there is no room, and `acquire_unless` if `has_come()` before there is
+  /// some. Code that changes what `has_come` returns must call `recheck`.
+  Permit try_acquire();
+  awaitable<Permit> acquire_unless(std::function<bool()> has_come);
+  void recheck() { changed_.notify(); }
 
  private:
   class Waiting;
@@ -111,7 +111,7 @@ class TransferGates {
   struct Bucket;
 
  public:
-  explicit TransferGates(HostPolicy policy = {}, Clock& clock = sleepless_clock());
+  explicit TransferGates(HostPolicy policy = {}, Clock& clock = boottime_clock());
   TransferGates(const TransferGates&) = delete;
   TransferGates& operator=(const TransferGates&) = delete;
   ~TransferGates();
@@ -210,7 +210,7 @@ class TransferGates {
 
   /// Waits for a permit at the host. A pause lowers the gate's limit to 1, and when it is over, the coroutines that
   /// wait here raise the limit again: the one that has the permit may take hours to give it back.
-  awaitable<CountingGate::Permit> enter(Bucket& bucket);
+  awaitable<CountingGate::Permit> acquire_host_permit(Bucket& bucket);
 
   bool gives_way(const Bucket& bucket) const;
 

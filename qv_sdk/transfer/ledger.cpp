@@ -103,7 +103,7 @@ struct Contents {
 
   void apply_lines(std::string_view lines) {
     while (!lines.empty()) {
-      const std::string_view line = text::cut_off(lines, LINE_ENDS);
+      const std::string_view line = text::consume_until(lines, LINE_ENDS);
       if (auto change = line.empty() ? std::nullopt : change_in(line)) {
         apply(*std::move(change));
       }
@@ -147,7 +147,7 @@ std::string latest_lines(const File& file) {
         break;
       }
       std::string_view lines = std::string_view(end).substr(listing + 1);
-      if (change_in(text::cut_off(lines, LINE_ENDS))) {
+      if (change_in(text::consume_until(lines, LINE_ENDS))) {
         return end.substr(listing);
       }
       before = listing;

@@ -41,7 +41,7 @@ awaitable<bool> NewVersion::write() {
 }
 
 awaitable<void> NewVersion::drop_received() {
-  co_await services_.pool.run([part = part_, size = kept_] { part->cut_to(size); });
+  co_await services_.pool.run([part = part_, size = kept_] { part->truncate(size); });
   place_.begun = part_->begun();
 }
 

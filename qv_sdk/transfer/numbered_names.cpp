@@ -68,7 +68,7 @@ std::string cut_to_fit(std::string_view path) {
   std::string whole;
   const std::string_view name = text::after_last(path, "/");
   for (std::string_view folders = path.substr(0, path.size() - name.size()); !folders.empty();) {
-    whole.append(name_with(text::cut_off(folders, "/"), "")).append("/");
+    whole.append(name_with(text::consume_until(folders, "/"), "")).append("/");
   }
   return whole.append(numbered(name, 1));
 }

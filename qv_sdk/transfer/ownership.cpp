@@ -10,13 +10,17 @@ using text::JsonArray;
 using text::JsonObject;
 
 JsonObject DestinationFacts::to_json() const {
-  return {{"is_shared", is_shared}, {"ignore_case", rules.ignore_case}, {"dropped", rules.dropped}, {"mount", mount}};
+  return {{"is_shared", is_shared},
+          {"ignore_case", rules.ignore_case},
+          {"dropped", rules.dropped_endings},
+          {"mount", mount}};
 }
 
 DestinationFacts DestinationFacts::from_json(const Json& form) {
-  return {.is_shared = is_true(form["is_shared"]),
-          .rules = {.ignore_case = is_true(form["ignore_case"]), .dropped = text::text_or_empty(form["dropped"])},
-          .mount = text::text_or_empty(form["mount"])};
+  return {
+      .is_shared = is_true(form["is_shared"]),
+      .rules = {.ignore_case = is_true(form["ignore_case"]), .dropped_endings = text::text_or_empty(form["dropped"])},
+      .mount = text::text_or_empty(form["mount"])};
 }
 
 bool Ownership::knows(const platform::File::Status& file) const {

@@ -103,9 +103,9 @@ void PartFile::write(std::string_view bytes) {
   size_ += static_cast<std::int64_t>(bytes.size());
 }
 
-void PartFile::cut_to(std::int64_t size) {
+void PartFile::truncate(std::int64_t size) {
   if (file_) {
-    file_->cut_to(static_cast<std::uint64_t>(size));
+    file_->truncate(static_cast<std::uint64_t>(size));
   }
   size_ = size;
 }

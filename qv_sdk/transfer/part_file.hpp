@@ -43,7 +43,7 @@ class PartFile {
   void write(std::string_view bytes);
 
   /// Drops all but the first `size` bytes.
-  void cut_to(std::int64_t size);
+  void truncate(std::int64_t size);
 
   /// Writes the last bytes, and blocks until the whole file is on the disk. A second call does nothing.
   void finish(std::string_view last_bytes = "");

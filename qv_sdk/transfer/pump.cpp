@@ -30,7 +30,7 @@ constexpr std::string_view CATEGORY = "run";  // of the pump's lines in the jour
 
 JsonObject settings_of(RunContext& context, std::string_view owner, JsonArray keys) {
   return text::or_empty<JsonObject>(
-      context.call_patiently(requests::SETTINGS_GET, {{"owner", owner}, {"keys", std::move(keys)}}));
+      context.call_without_timeout(requests::SETTINGS_GET, {{"owner", owner}, {"keys", std::move(keys)}}));
 }
 
 /// The time-outs that the person has set for all downloads replace those that came with the run.
@@ -57,7 +57,7 @@ std::vector<HostRule> rules_from(const JsonArray& hosts) {
 
 HostPolicy policy_for(RunContext& context, const Pump::Options& options) {
   const auto host_default = to_integer(settings_of(context, messages::CORE, {"host_connections"})["host_connections"]);
-  const std::int64_t overall = options.connections.value_or(to_integer(options.numbers["overall"]).value_or(0));
+  const std::int64_t overall = options.connections.value_or(to_integer(options.settings["overall"]).value_or(0));
   return {.overall = overall == 0 ? Pump::DEFAULT_CONNECTIONS : overall,
           .default_connections = host_default.value_or(DEFAULT_HOST_CONNECTIONS)};
 }
@@ -111,10 +111,10 @@ struct Pump::Impl {
                     rules_for(CoreItems(context), options.on_existing, !not_to_fetch->empty()), ledger,
                     std::bind_front(&CoreItems::reserve_name, CoreItems(context)), loop.pool()),
         disk_space(options.destination_root, loop.pool()),
-        transfers({client, gates, destination, disk_space, loop.pool()}, settings_for(*context, options.numbers),
+        transfers({client, gates, destination, disk_space, loop.pool()}, settings_for(*context, options.settings),
                   std::make_shared<const Hooks>(with_mark(std::move(options.hooks)))),
         queue({context, folders, ledger, not_to_fetch, thrown_away, inherited, gates, destination, transfers, loop}) {
-    gates.declare(rules_from(options.hosts));
+    gates.declare(rules_from(options.host_rules));
     destination.reserve_leftovers([this](const std::string& key) { return not_to_fetch->contains(key); });
     resume(ledger->take_inherited());
   }

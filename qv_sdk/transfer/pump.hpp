@@ -54,8 +54,8 @@ class Pump {
     std::filesystem::path destination_root;
     bool resume = false;
     OnExisting on_existing = OnExisting::RECOGNISE;
-    text::JsonObject numbers;                 ///< `DownloadSettings` and "overall", from the core
-    text::JsonArray hosts;                    ///< the manifest's rules for hosts, from the core
+    text::JsonObject settings;                ///< `DownloadSettings` and "overall", from the core
+    text::JsonArray host_rules;               ///< the manifest's rules for hosts, from the core
     std::optional<std::int64_t> connections;  ///< most downloads at once; by default, "overall"
     Hooks hooks{};
   };

@@ -38,8 +38,8 @@ std::optional<ByteRange> read_byte_range(std::string_view value) {
   if (!text::consume_prefix(value, "bytes ")) {
     return std::nullopt;
   }
-  const auto first = text::whole_number(text::trim(text::cut_off(value, "-")));
-  const auto last = text::whole_number(text::cut_off(value, "/"));
+  const auto first = text::whole_number(text::trim(text::consume_until(value, "-")));
+  const auto last = text::whole_number(text::consume_until(value, "/"));
   const auto total = text::whole_number(text::trim(value));
   const bool is_sound = first && last && *first >= 0 && *first <= *last && (total ? *last < *total : value == "*");
   return is_sound ? std::optional(ByteRange{*first, *last + 1, total}) : std::nullopt;

@@ -105,7 +105,7 @@ class TransferLoop::FileTransfer {
   /// works. Can't be cancelled: a whole file gets its name even if a stop comes now.
   awaitable<FetchResult> finish(NewVersion& version) {
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
-    const CountingGate::Permit permit = co_await transfers_.finishing_limit_.enter();
+    const CountingGate::Permit permit = co_await transfers_.finishing_limit_.acquire();
     state_.observer.idle_changed(true);
     if (version.is_comparable()) {
       co_await version.compare(true);

@@ -62,7 +62,7 @@ class TransferLoop {
     Destination& destination;
     DiskSpace& disk_space;
     loop::ThreadPool& pool;
-    Clock& clock = sleepless_clock();
+    Clock& clock = boottime_clock();
   };
 
   TransferLoop(const Services& services, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
@@ -90,7 +90,7 @@ class TransferLoop {
   /// Calls one of the plug-in's hooks in the pool, once `limit` lets it.
   template <class Verdict, class View>
   awaitable<Verdict> ask_plugin(CountingGate& limit, std::function<Verdict(const View&)> Hooks::* hook, View view) {
-    const CountingGate::Permit permit = co_await limit.enter();
+    const CountingGate::Permit permit = co_await limit.acquire();
     co_return co_await services_.pool.run(
         [hooks = hooks_, hook, view = std::move(view)] { return ((*hooks).*hook)(view); });
   }

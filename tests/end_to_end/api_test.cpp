@@ -16,7 +16,7 @@ class Api : public testing::Test {
  protected:
   /// Nothing that a client does is the core's own error, and the sanitizers have their say at its end.
   void TearDown() override {
-    const Ended result = core.stop();
+    const ProcessResult result = core.stop();
     EXPECT_EQ(result.code, 0) << result.err;
     EXPECT_THAT(core.log(), Not(testing::ContainsRegex("(WARNING|ERROR) qv_core")));
   }
@@ -72,7 +72,7 @@ TEST_F(Api, TokenAndOriginChecks) {
 }
 
 TEST_F(Api, SecretHostNameOverIpv4AndIpv6) {
-  if (run({"/bin/grep", "--quiet", " lo$", "/proc/net/if_inet6"}).code != 0) {
+  if (run_program({"/bin/grep", "--quiet", " lo$", "/proc/net/if_inet6"}).code != 0) {
     GTEST_SKIP() << "this machine has no IPv6";
   }
   const std::string name = fmt::format("http://quivane-1.localhost:{}/", core.port);
@@ -81,7 +81,7 @@ TEST_F(Api, SecretHostNameOverIpv4AndIpv6) {
   EXPECT_THAT(second.log(),
               HasSubstr(fmt::format("WARNING qv_core.api.server [-] cannot bind to port {} of ::1", core.port)));
   for (const char* version : {"-4", "-6"}) {
-    const Ended entered = run({"/usr/bin/curl", version, "-sSiL", name + "?token=" + core.token});
+    const ProcessResult entered = run_program({"/usr/bin/curl", version, "-sSiL", name + "?token=" + core.token});
     EXPECT_THAT(entered.out, HasSubstr("Location: " + name + "\r\n")) << entered.err;
     EXPECT_THAT(entered.out, HasSubstr("Referrer-Policy: same-origin\r\n"));
     EXPECT_THAT(entered.out, HasSubstr("the page"));
@@ -89,7 +89,7 @@ TEST_F(Api, SecretHostNameOverIpv4AndIpv6) {
 }
 
 TEST_F(Api, TokenInAddressBecomesCookie) {
-  const Answer redirect =
+  const HttpResponse redirect =
       client_without_token.ask("POST /api/a%20b?x=1&token=old&y=%26&t%6fken=" + core.token + "&x=0");
   EXPECT_EQ(redirect.summary(), "303 ");
   EXPECT_EQ(redirect.header("location"), fmt::format("http://127.0.0.1:{}/api/a%20b?x=1&y=%26&x=0", core.port));
@@ -154,7 +154,7 @@ TEST_F(Api, FilesOfTheInterface) {
       {"POST /api/health", R"(405 {"detail":"Method Not Allowed"}, application/json, (none))"},
   };
   for (const auto& [request, expected] : cases) {
-    const Answer response = client.ask(request);
+    const HttpResponse response = client.ask(request);
     EXPECT_EQ(fmt::format("{}, {}, {}", response.summary(), response.header("content-type"),
                           response.header("cache-control")),
               expected)
@@ -172,7 +172,7 @@ TEST_F(Api, RangesAndConditionalRequests) {
 
   fs::last_write_time(page,
                       std::chrono::file_clock::from_sys(std::chrono::sys_seconds(std::chrono::seconds(784111777))));
-  const Answer first = client.ask("GET /");
+  const HttpResponse first = client.ask("GET /");
   EXPECT_EQ(first.header("last-modified"), "Sun, 06 Nov 1994 08:49:37 GMT");
   const std::string tag = first.header("etag");
   const std::string since = "If-Modified-Since: " + first.header("last-modified");
@@ -189,7 +189,7 @@ TEST_F(Api, RangesAndConditionalRequests) {
       {"Range: bytes=4-\r\nIf-Range: \"other\"", "200 the page (none)"},
   };
   for (const auto& [headers, expected] : cases) {
-    const Answer response = client.ask("GET /", headers + "\r\n");
+    const HttpResponse response = client.ask("GET /", headers + "\r\n");
     EXPECT_EQ(response.summary() + ' ' + response.header("content-range"), expected) << headers;
   }
   home.write(page, "new page");
@@ -261,7 +261,7 @@ TEST_F(Api, BrowseAndCreateFolders) {
 }
 
 TEST_F(Api, PingsInEventStream) {
-  const Answer head = client.ask("GET /api/events?locale=de");
+  const HttpResponse head = client.ask("GET /api/events?locale=de");
   EXPECT_EQ(head.header("content-type"), "text/event-stream");
   EXPECT_EQ(head.header("cache-control"), "no-cache");
   EXPECT_EQ(head.header("x-accel-buffering"), "no");

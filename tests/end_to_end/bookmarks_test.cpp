@@ -83,7 +83,7 @@ TEST_F(BookmarksApi, IconsOfSites) {
   EXPECT_EQ(post_icon(MAX_ICON), R"(200 {"site":"https://x.example","type":"image/png"})");
   EXPECT_EQ(post_icon(MAX_ICON + 1), R"(413 {"detail":"an icon is at most 262144 bytes"})");
 
-  const Answer icon = core->client().ask("GET /api/bookmarks/icon?site=https://x.example/&v=2");
+  const HttpResponse icon = core->client().ask("GET /api/bookmarks/icon?site=https://x.example/&v=2");
   EXPECT_EQ(icon.body.size(), MAX_ICON);
   EXPECT_EQ(icon.header("Content-Type"), "image/png");
   EXPECT_EQ(icon.header("Cache-Control"), "private, max-age=604800");

@@ -46,7 +46,7 @@ class Bridge {
     return receive();
   }
 
-  Ended end() {
+  ProcessResult end() {
     messages_.writing = {};
     return process_.wait();
   }

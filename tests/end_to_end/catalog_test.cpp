@@ -102,17 +102,17 @@ class Catalog : public CoreFixture {
     if (visit.request().method == "POST") {
       const std::lock_guard lock(mutex_);
       submitted += target + ' ' + visit.read_body() + '\n';
-      visit.answer(takes_submissions ? "204 No Content" : "200 OK");
+      visit.respond(takes_submissions ? "204 No Content" : "200 OK");
       return;
     }
     const std::lock_guard lock(mutex_);
     const std::string tag = '"' + sha256_of(envelope_) + '"';
     if (target != "/index.json") {
-      visit.answer("200 OK", "", files_[target.substr(target.rfind('/') + 1)]);
+      visit.respond("200 OK", "", files_[target.substr(target.rfind('/') + 1)]);
     } else if (visit.request().header("If-None-Match") == tag) {
-      visit.answer("304 Not Modified");
+      visit.respond("304 Not Modified");
     } else {
-      visit.answer("200 OK", "ETag: " + tag + "\r\n", envelope_);
+      visit.respond("200 OK", "ETag: " + tag + "\r\n", envelope_);
     }
   }
 

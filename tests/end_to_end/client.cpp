@@ -32,7 +32,7 @@ Client::Client(std::uint16_t port, std::string headers)
   checked(connect(socket_.number(), reinterpret_cast<const sockaddr*>(&address), sizeof address), "connect");
 }
 
-Answer Client::ask(std::string_view request, std::string_view headers, std::string_view body) {
+HttpResponse Client::ask(std::string_view request, std::string_view headers, std::string_view body) {
   send_request(request, headers, body);
   return receive(!request.starts_with("HEAD "));
 }
@@ -50,15 +50,15 @@ void Client::send(std::string_view bytes) {
 
 void Client::finish() { checked(shutdown(socket_.number(), SHUT_WR), "shutdown"); }
 
-Answer Client::receive(bool with_body) {
+HttpResponse Client::receive(bool with_body) {
   const std::string first = read_line();
   if (!first.starts_with("HTTP/1.1 ")) {
     throw std::runtime_error("not the beginning of an answer: " + first);
   }
-  Answer response{std::stoi(first.substr(9)), {}, ""};
+  HttpResponse response{std::stoi(first.substr(9)), {}, ""};
   for (std::string line; !(line = read_line()).empty();) {
     std::string_view value = line;
-    const std::string name(text::cut_off(value, ":"));
+    const std::string name(text::consume_until(value, ":"));
     response.headers.add(name, std::string(text::trim(value)));
   }
   if (with_body && response.headers.find("content-length")) {
@@ -73,7 +73,7 @@ std::optional<std::string> Client::chunk() {
   return piece.empty() ? std::nullopt : std::optional(std::move(piece));
 }
 
-std::string Client::rest() {
+std::string Client::read_to_end() {
   while (fill()) {
   }
   return std::exchange(unread_, "");

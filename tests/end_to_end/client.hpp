@@ -8,7 +8,7 @@
 #include "qv_core/http/headers.hpp"
 #include "qv_sdk/platform/descriptor.hpp"
 
-struct Answer {
+struct HttpResponse {
   int status = 0;
   qv_core::http::Headers headers;
   std::string body;  ///< empty for a stream, which `Client::chunk` reads
@@ -26,20 +26,20 @@ class Client {
   explicit Client(std::uint16_t port, std::string headers = "");
 
   /// `request` is a method and a target: "GET /api/health".
-  Answer ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
+  HttpResponse ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
   /// Sends a request without waiting for the response, which `receive` returns.
   void send_request(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
   void send(std::string_view bytes);
   void finish();  ///< sends nothing more, as when the client goes away; responses can still be read
-  Answer receive(bool with_body = true);
+  HttpResponse receive(bool with_body = true);
 
   /// Returns the next piece of a stream, or `std::nullopt` after its last.
   std::optional<std::string> chunk();
 
   /// Returns all that comes until the server closes the connection.
-  std::string rest();
+  std::string read_to_end();
 
  private:
   bool fill();

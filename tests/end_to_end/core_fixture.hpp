@@ -22,7 +22,7 @@ class CoreFixture : public testing::Test {
 
   /// Sends a request such as "GET /api/projects" to the core. Sets `status`, and returns the body of the response.
   Json ask(const std::string& request, const std::string& body = "") {
-    const Answer response = core->client().ask(request, "", body);
+    const HttpResponse response = core->client().ask(request, "", body);
     status = response.status;
     return response.body.empty() ? Json() : qv_sdk::text::read_json(response.body);
   }

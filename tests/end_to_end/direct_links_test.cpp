@@ -62,7 +62,7 @@ class DirectLinks : public CoreFixture {
     const auto known = responses.find(target);
     const SiteResponse response = known == responses.end() ? SiteResponse() : known->second;
     visit.wait(response.delay);
-    visit.answer(response.status, response.headers, target);
+    visit.respond(response.status, response.headers, target);
   }};
 };
 

@@ -37,7 +37,7 @@ class Readme : public testing::Test {
   }
 
   /// Enters all lines that README.md has for a shell.
-  Ended run_shell_commands() {
+  ProcessResult run_shell_commands() {
     fs::create_directories(home.path() / ".local/share");
     fs::create_directory_symlink(core->install_dir, home.path() / ".local/share/quivane");
     std::string lines;
@@ -55,12 +55,12 @@ class Readme : public testing::Test {
 
   const TemporaryFolder home;
   const LoopbackSite site{
-      [](LoopbackSite::Visit& visit) { visit.answer("200 OK", "Content-Type: image/png\r\n", "a logo"); }};
+      [](LoopbackSite::Visit& visit) { visit.respond("200 OK", "Content-Type: image/png\r\n", "a logo"); }};
   std::optional<RunningCore> core;
 };
 
 TEST_F(Readme, ShellCommands) {
-  const Ended result = run_shell_commands();
+  const ProcessResult result = run_shell_commands();
   EXPECT_THAT(result.out, HasSubstr("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
   EXPECT_THAT(result.out, HasSubstr(".codex/config.toml\""));
   EXPECT_THAT(result.out,
@@ -72,7 +72,7 @@ TEST_F(Readme, ShellCommands) {
 TEST_F(Readme, ShellCommandsWithoutPlugin) {
   fs::remove_all(core->install_dir / "plugins/direct-links");
   core->client().ask("POST /api/plugins/refresh");
-  const Ended result = run_shell_commands();
+  const ProcessResult result = run_shell_commands();
   EXPECT_TRUE(result.out.starts_with("{\"detail\":\"no plugin 'direct-links' is installed\"}\n")) << result.out;
   EXPECT_EQ(result.err, "");
 }

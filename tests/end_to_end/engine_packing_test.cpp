@@ -27,7 +27,7 @@ class EnginePacking : public testing::Test {
   }
 
   /// Has the wheel packed and tried out.
-  Ended pack() const {
+  ProcessResult pack() const {
     const fs::path request = folder_.path() / "request.json";
     Request{.wheel = wheel_,
             .out = copy_.parent_path(),
@@ -37,7 +37,7 @@ class EnginePacking : public testing::Test {
             .replaced = "1.0",
             .extras = {"", "fast"}}
         .write(request);
-    return run(pack_engine_command(request));
+    return run_program(pack_engine_command(request));
   }
 
   TemporaryFolder folder_;
@@ -89,7 +89,7 @@ TEST_F(EnginePacking, AcceptedAndRejectedWheels) {
   };
   for (const Case& expected : cases) {
     write_zip(wheel_, expected.members);
-    const Ended result = pack();
+    const ProcessResult result = pack();
     SCOPED_TRACE(expected.refusal + "\n" + result.err);
     if (expected.refusal.empty()) {
       EXPECT_EQ(result.code, 0);
@@ -111,7 +111,7 @@ TEST_F(EnginePacking, EngineThatEndsTheProcess) {
   };
   for (const auto& [source, message] : cases) {
     write_zip(wheel_, wheel("engine", "2.0", {{"engine.py", source}}));
-    const Ended result = pack();
+    const ProcessResult result = pack();
     EXPECT_EQ(result.code, 1) << source;
     EXPECT_EQ(result.out, "") << source;
     EXPECT_EQ(last_line(result.err), message);
@@ -122,7 +122,7 @@ TEST_F(EnginePacking, EngineThatEndsTheProcess) {
   EXPECT_EQ(pack().code, 0);
   EXPECT_FALSE(fs::exists(copy_));
 
-  const Ended result = pack();  // into a folder that is there
+  const ProcessResult result = pack();  // into a folder that is there
   EXPECT_EQ(result.code, 1);
   EXPECT_THAT(last_line(result.err), HasSubstr("File exists"));
 }
@@ -141,7 +141,7 @@ TEST_F(EnginePacking, PackedEngineInWorker) {
                       {"engine-2.0.data/scripts/run.py", ""},
                       {"engine-2.0.dist-info/licenses/NOTES.md", ""},
                   }));
-  const Ended packing = pack();
+  const ProcessResult packing = pack();
   EXPECT_EQ(packing.code, 0);
   EXPECT_THAT(packing.err, StartsWith("not compiled here, shipped as source: engine/py2.py\n"));
 
@@ -159,7 +159,7 @@ print(*os.listdir(os.path.dirname(engine.__cached__)))
 print(subprocess.check_output([os.path.join(beside, "tool")], text=True))
 engine.fail()
 )");
-  const Ended worker = run({PROGRAM, "--run-worker", script}, {"QV_ENGINE_PATHS=" + copy_.string()});
+  const ProcessResult worker = run_program({PROGRAM, "--run-worker", script}, {"QV_ENGINE_PATHS=" + copy_.string()});
   EXPECT_EQ(worker.out, last_line(packing.err) + R"(
 engine-2.0.dist-info/METADATA
 engine-2.0.dist-info/licenses/NOTES.md
@@ -192,7 +192,7 @@ TEST_F(EnginePacking, InvalidRequests) {
   };
   for (const auto& [text, message] : cases) {
     const fs::path request = folder_.write("request.json", text);
-    const Ended result = run(pack_engine_command(request));
+    const ProcessResult result = run_program(pack_engine_command(request));
     EXPECT_EQ(result.code, 2) << text;
     EXPECT_EQ(result.out, "") << text;
     EXPECT_EQ(result.err, "--pack-engine: " + request.string() + message);

@@ -84,16 +84,16 @@ serve(Site())
 
   void respond(LoopbackSite::Visit& visit, const std::string& body) const {
     if (!gzips_responses) {
-      visit.answer("200 OK", "", body);
+      visit.respond("200 OK", "", body);
       return;
     }
     const fs::path file = home.write("body", body);
-    const Ended packing = run({PLAIN_PYTHON, "-c",
-                               "import gzip, sys\npath = sys.argv[1]\nbody = open(path, 'rb').read()\n"
-                               "open(path, 'wb').write(gzip.compress(body))",
-                               file});
+    const ProcessResult packing = run_program({PLAIN_PYTHON, "-c",
+                                               "import gzip, sys\npath = sys.argv[1]\nbody = open(path, 'rb').read()\n"
+                                               "open(path, 'wb').write(gzip.compress(body))",
+                                               file});
     ASSERT_EQ(packing.code, 0) << packing.err;
-    visit.answer("200 OK", "Content-Encoding: gzip\r\n", read_file(file));
+    visit.respond("200 OK", "Content-Encoding: gzip\r\n", read_file(file));
   }
 
   /// Starts the core, as if it had last checked the index long ago.

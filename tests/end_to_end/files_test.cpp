@@ -71,7 +71,7 @@ class ProjectFiles : public CoreFixture {
       visit.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 200000\r\n\r\n" + std::string(150'000, 'x'));
       visit.wait(std::chrono::minutes(1));
     }
-    name == "missing" ? visit.answer("404 Not Found") : visit.answer("200 OK", "", name);
+    name == "missing" ? visit.respond("404 Not Found") : visit.respond("200 OK", "", name);
   }
 
   std::string path_of(const std::string& id) const { return "/api/projects/" + id; }
@@ -153,18 +153,18 @@ TEST_F(ProjectFiles, SearchMarkOpenAndDelete) {
   events.until(R"("everything": true, "keys": null, "seen": null, "favorite": true)");
 
   const std::string file = "GET " + path_of(id) + "/file?key=album/clip.mp4";
-  const Answer part = core->client().ask(file, "Range: bytes=6-9\r\n");
+  const HttpResponse part = core->client().ask(file, "Range: bytes=6-9\r\n");
   EXPECT_EQ(part.summary(), "206 clip");
   EXPECT_EQ(part.header("content-security-policy"), "sandbox; default-src 'none'");
-  const Answer again =
+  const HttpResponse again =
       core->client().ask(file, "Sec-Fetch-Mode: navigate\r\nIf-None-Match: \"x\", " + part.header("etag") + "\r\n");
   EXPECT_EQ(again.summary(), "304 ");
   EXPECT_EQ(again.header("content-security-policy"), "sandbox allow-same-origin; default-src 'none'; media-src 'self'");
   EXPECT_EQ(again.header("cache-control") + again.header("expires"), "(none)0");
   EXPECT_THAT(again.header("content-disposition"), HasSubstr("inline"));
-  const Answer head = core->client().ask(boost::replace_first_copy(file, "GET", "HEAD"));
+  const HttpResponse head = core->client().ask(boost::replace_first_copy(file, "GET", "HEAD"));
   EXPECT_EQ(head.summary() + head.header("content-type") + head.header("content-length"), "200 video/mp414");
-  const Answer page = core->client().ask("GET " + path_of(id) + "/file?key=album/page.html");
+  const HttpResponse page = core->client().ask("GET " + path_of(id) + "/file?key=album/page.html");
   EXPECT_THAT(page.header("content-disposition"), HasSubstr("attachment; filename=\"page.html\""));
   EXPECT_EQ(page.header("content-security-policy"), "sandbox; default-src 'none'");
   const std::pair<std::string, std::string> texts[] = {
@@ -542,7 +542,7 @@ class UnreachableShare : public CoreFixture {
   }
 
   const fs::path share = home.path() / "share";
-  LoopbackSite site{[](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", "x"); }};
+  LoopbackSite site{[](LoopbackSite::Visit& visit) { visit.respond("200 OK", "", "x"); }};
 };
 
 TEST_F(UnreachableShare, BlocksNeitherOtherProjectsNorStop) {
@@ -586,7 +586,7 @@ class UnpluggedDisk : public CoreFixture {
     while (is_blocked && visit.request().target == "/b") {
       visit.wait(std::chrono::milliseconds(10));
     }
-    visit.answer("200 OK", "", "x");
+    visit.respond("200 OK", "", "x");
   }};
 };
 

@@ -37,12 +37,12 @@ class PluginGuide : public CoreFixture {
   static void respond(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     if (target.ends_with("/albums/summer") || target.ends_with("/albums/%E4%BA%AC%E9%83%BD")) {
-      visit.answer("200 OK", "",
-                   R"(<a href="large.png">AC/DC: live</a> <a href="small.png">2</a> <a href="/">home</a>)");
+      visit.respond("200 OK", "",
+                    R"(<a href="large.png">AC/DC: live</a> <a href="small.png">2</a> <a href="/">home</a>)");
     } else if (target.ends_with("/albums/moved")) {
-      visit.answer("302 Found", "Location: http://127.0.0.1:1/albums/summer\r\n");
+      visit.respond("302 Found", "Location: http://127.0.0.1:1/albums/summer\r\n");
     } else {
-      visit.answer("200 OK", "", std::string(target.ends_with("small.png") ? 10 : 2000, 'x'));
+      visit.respond("200 OK", "", std::string(target.ends_with("small.png") ? 10 : 2000, 'x'));
     }
   }
 
@@ -118,7 +118,7 @@ TEST_F(PluginGuide, ExampleThatFetchesOnlyNewFiles) {
       for (const std::string& name : names) {
         pictures.emplace_back(JsonArray{date, fmt::format("http://{}/{}", visit.request().header("host"), name)});
       }
-      visit.answer("200 OK", "", write_json(pictures, COMPACT));
+      visit.respond("200 OK", "", write_json(pictures, COMPACT));
     };
     if (target == "/albums/news?page=1") {
       day == 1 ? list("2026-01", {"old", "back", "gone"}) : list("2026-02", {"new", "newer"});
@@ -127,11 +127,11 @@ TEST_F(PluginGuide, ExampleThatFetchesOnlyNewFiles) {
     } else if (target == "/albums/news?page=3") {
       list("", {});
     } else if (day == 1 && target != "/old") {
-      visit.answer("404 Not Found");
+      visit.respond("404 Not Found");
     } else if (day == 2 && target != "/new") {
       visit.wait(std::chrono::hours(1));
     } else {
-      visit.answer("200 OK", "", "a picture");
+      visit.respond("200 OK", "", "a picture");
     }
   });
   const std::string id = create("album-news", "news", album.address("/albums/news"));
@@ -169,12 +169,12 @@ TEST_F(PluginGuide, ExampleThatResumesItsSearch) {
       const char page = target.back();
       if (target.ends_with("png")) {
         visit.wait(std::chrono::hours(is_slow ? 1 : 0));
-        visit.answer("200 OK", "", "a picture");
+        visit.respond("200 OK", "", "a picture");
       } else if (page == '3') {
-        visit.answer("200 OK", "", "[]");
+        visit.respond("200 OK", "", "[]");
       } else {
-        visit.answer("200 OK", "",
-                     fmt::format(R"([["{1}", "http://{0}/{1}.png"]])", visit.request().header("host"), page));
+        visit.respond("200 OK", "",
+                      fmt::format(R"([["{1}", "http://{0}/{1}.png"]])", visit.request().header("host"), page));
       }
     });
     const std::string id = create("long-albums", project, album.address("/albums/long"));
@@ -201,11 +201,11 @@ TEST_F(PluginGuide, ExampleWithLoginAndExpiringAddresses) {
   std::atomic<int> visits = 0;
   std::atomic<bool> is_corrected = false;
   const auto send_episode = [&](LoopbackSite::Visit& visit) {
-    visit.answer("200 OK", "", is_corrected ? "corrected" : "an episode");
+    visit.respond("200 OK", "", is_corrected ? "corrected" : "an episode");
   };
   const LoopbackSite other_host(
       [&](LoopbackSite::Visit& visit) {
-        visit.request().header("cookie").empty() ? send_episode(visit) : visit.answer("403 Forbidden");
+        visit.request().header("cookie").empty() ? send_episode(visit) : visit.respond("403 Forbidden");
       },
       "127.0.0.2");
   std::string browser;
@@ -215,12 +215,12 @@ TEST_F(PluginGuide, ExampleWithLoginAndExpiringAddresses) {
       browser = visit.request().header("user-agent");
       const int number = ++visits;
       const std::string address = fmt::format("http://{}/{}", visit.request().header("host"), number);
-      visit.answer("200 OK", fmt::format("Set-Cookie: id={}; Path=/\r\nSet-Cookie: lang=en\r\n", number),
-                   fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"], ["three.mp3", "{1}"]])", address,
-                               other_host.address("/three")));
+      visit.respond("200 OK", fmt::format("Set-Cookie: id={}; Path=/\r\nSet-Cookie: lang=en\r\n", number),
+                    fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"], ["three.mp3", "{1}"]])", address,
+                                other_host.address("/three")));
     } else if ((target[1] % 2 == 1 && target.ends_with("two")) || visit.request().header("user-agent") != browser ||
                visit.request().header("cookie") != fmt::format("id={}; lang=en", target[1])) {
-      visit.answer("403 Forbidden");
+      visit.respond("403 Forbidden");
     } else {
       send_episode(visit);
     }
@@ -249,14 +249,14 @@ TEST_F(PluginGuide, ExampleThatDownloadsWithoutPump) {
       for (const char* key : {"0", "1", "2", "3"}) {
         films.emplace_back(JsonArray{key, "Sunset", fmt::format("http://{}/{}", visit.request().header("host"), key)});
       }
-      visit.answer("200 OK", "", write_json(films, COMPACT));
+      visit.respond("200 OK", "", write_json(films, COMPACT));
     } else if (target == "/0") {
-      visit.answer("404 Not Found");
+      visit.respond("404 Not Found");
     } else if (target == "/2" && is_slow) {
       visit.send("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\n" + std::string(50'000, 'x'));
       visit.wait(std::chrono::hours(1));
     } else {
-      visit.answer("200 OK", "", "film " + target);
+      visit.respond("200 OK", "", "film " + target);
     }
   });
   home.write("Downloads/Quivane/films/Sunset.mp4", "the person's");
@@ -289,7 +289,7 @@ TEST_F(PluginGuide, CommandThatCompilesAnEngine) {
   ASSERT_TRUE(std::regex_search(guide, block, std::regex("```sh\n([^`]*compileall[^`]*)```")));
   const std::string command = boost::replace_first_copy(block[1].str(), "build/dist/qv-core", PROGRAM);
   const fs::path plugins = core->install_dir / "plugins";
-  const Ended compiled = run({"/bin/sh", "-c", command}, {}, plugins);
+  const ProcessResult compiled = run_program({"/bin/sh", "-c", command}, {}, plugins);
   EXPECT_EQ(compiled.code, 0) << compiled.out << compiled.err;
 
   // In the header of such a file, this is for one that holds as long as its source has the same hash.
@@ -300,16 +300,16 @@ TEST_F(PluginGuide, CommandThatCompilesAnEngine) {
 
 TEST_F(PluginGuide, PluginTestWithoutCore) {
   const fs::path test = core->install_dir / "plugins/albums/test_worker.py";
-  const Ended tested = run({PROGRAM, "--run-worker", test});
+  const ProcessResult tested = run_program({PROGRAM, "--run-worker", test});
   EXPECT_EQ(tested.code, 0);
   EXPECT_THAT(tested.err, HasSubstr("Ran 1 test"));
 }
 
 TEST_F(PluginGuide, TypeCheckOfExamples) {
   for (const char* plugin : {"chosen-albums", "album-news", "album-tools", "long-albums", "own-films", "shows"}) {
-    const Ended checked =
-        run({"/usr/bin/mypy", "--check-untyped-defs", core->install_dir / "plugins" / plugin / "worker.py"},
-            {"MYPYPATH=" + (SHIPPED_FOLDER / "stubs").string(), "MYPY_CACHE_DIR=" + (home.path() / "mypy").string()});
+    const ProcessResult checked = run_program(
+        {"/usr/bin/mypy", "--check-untyped-defs", core->install_dir / "plugins" / plugin / "worker.py"},
+        {"MYPYPATH=" + (SHIPPED_FOLDER / "stubs").string(), "MYPY_CACHE_DIR=" + (home.path() / "mypy").string()});
     EXPECT_EQ(checked.code, 0) << checked.out << checked.err;
   }
 }

@@ -23,7 +23,7 @@ std::vector<std::string> texts_in(const JsonArray& values) {
   return texts;
 }
 
-class Harness : public WithWorkers {
+class Harness : public WorkerFixture {
  protected:
   /// The script runs after the handshake. `next_frame()` returns the next frame without its envelope, as a text.
   WorkerHarness scripted(const std::string& script, HarnessOptions options = {}) {
@@ -87,7 +87,7 @@ connection.send(state([{"kind": "item"}, {"kind": "outcome", "result": "complete
                                        co_return method == "answered" ? 1 : throw std::runtime_error("no");
                                      }});
     const auto conversation = [&]() -> awaitable<RunResult> {
-      co_await harness.session().worker().process.wait(loop::after(PATIENCE));
+      co_await harness.session().worker().process.wait(loop::after(TEST_TIMEOUT));
       co_return co_await harness.collect([&](const Json&) { harness.stop(); });
     };
     EXPECT_EQ((co_await harness.within(conversation())).result(), "completed");

@@ -267,7 +267,8 @@ TEST(Manifests, SameResultInCoreAndPlugin) {
     }
   }
 
-  const Ended worker = run({PROGRAM, "--run-worker", home.write("read.py", SCRIPT), write_json(questions, COMPACT)});
+  const ProcessResult worker =
+      run_program({PROGRAM, "--run-worker", home.write("read.py", SCRIPT), write_json(questions, COMPACT)});
   ASSERT_EQ(worker.code, 0) << worker.err;
   const Json in_plug_in = read_json(worker.out);
 

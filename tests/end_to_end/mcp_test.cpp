@@ -30,7 +30,9 @@ std::string ask_until_complete(const std::function<std::string()>& ask) {
 
 class McpClients : public CoreFixture {
  protected:
-  Answer post(const std::string& body) { return core->client().ask("POST /api/mcp", "User-Agent: app/1\r\n", body); }
+  HttpResponse post(const std::string& body) {
+    return core->client().ask("POST /api/mcp", "User-Agent: app/1\r\n", body);
+  }
 
   std::vector<std::string> bridge() const { return {PROGRAM, "--mcp", "--install-dir", home.path() / "install"}; }
 
@@ -105,7 +107,7 @@ TEST_F(McpClients, MessagesAndBatches) {
   for (const auto& [sent, expected] : cases) {
     EXPECT_EQ(post(sent).summary(), expected) << sent.substr(0, 100);
   }
-  const Answer response = core->client().ask("GET /api/mcp");
+  const HttpResponse response = core->client().ask("GET /api/mcp");
   EXPECT_EQ(response.summary() + response.header("Allow"), "405 POST");
 }
 
@@ -148,7 +150,7 @@ TEST_F(McpClients, BridgeFindsRestartedCore) {
   core->stop();
   core.emplace(home.path());
   EXPECT_EQ(to_text(ask("GET /api/agent/state")["last_client"]), "Ünï 1");
-  const Ended result = app.end();
+  const ProcessResult result = app.end();
   EXPECT_EQ(result.code, 0);
   EXPECT_EQ(result.err, "");
 }
@@ -228,7 +230,7 @@ TEST(McpBridge, ForwardsResponsesAndErrors) {
     if (status.empty()) {
       visit.hang_up();
     }
-    visit.answer(status, "", body);
+    visit.respond(status, "", body);
   });
   install.write("access-token", " secret\n");
   install.write("core-listen", fmt::format(R"({{"port": {}, "pid": {}}})", fake_core.port(), getpid()));

@@ -44,7 +44,7 @@ std::string line_of(Message frame) {
 
 awaitable<Message> next(WorkerHarness& harness, const char* message_class) {
   while (true) {
-    Message frame = (co_await harness.session().receive(PATIENCE)).value();
+    Message frame = (co_await harness.session().receive(TEST_TIMEOUT)).value();
     if (frame["class"] == message_class) {
       co_return frame;
     }
@@ -53,11 +53,11 @@ awaitable<Message> next(WorkerHarness& harness, const char* message_class) {
 
 awaitable<int> exit_code(WorkerHarness& harness) {
   ipc::ChildProcess& process = harness.session().worker().process;
-  co_await process.wait(loop::after(PATIENCE));
+  co_await process.wait(loop::after(TEST_TIMEOUT));
   co_return process.poll().value();
 }
 
-class PluginWorker : public WithWorkers {
+class PluginWorker : public WorkerFixture {
  protected:
   using Conversation = std::function<awaitable<void>(WorkerHarness&)>;
 
@@ -68,7 +68,7 @@ class PluginWorker : public WithWorkers {
     const auto whole_conversation = [&]() -> awaitable<void> {
       co_await conversation(harness);
       std::string records;
-      while (const auto frame = co_await harness.session().receive(PATIENCE)) {
+      while (const auto frame = co_await harness.session().receive(TEST_TIMEOUT)) {
         for (const Json& record : qv_sdk::text::or_empty<JsonArray>((*frame)["records"])) {
           records += repr(record) + '\n';
         }
@@ -476,7 +476,7 @@ TEST_F(PluginWorker, QuestionToPersonAndRelay) {
 
       std::set<std::string> next_two;  // in any order, since they travel in different lanes
       while (next_two.size() < 2) {
-        if (const Message frame = (co_await session.receive(PATIENCE)).value(); !frame.contains("rows")) {
+        if (const Message frame = (co_await session.receive(TEST_TIMEOUT)).value(); !frame.contains("rows")) {
           next_two.insert(line_of(frame));
         }
       }
@@ -552,13 +552,13 @@ TEST_F(PluginWorker, SilenceTimeoutAndWaits) {
   run([&]() -> awaitable<void> {
     const LoopbackSite slow([](LoopbackSite::Visit& visit) {
       visit.wait(4500ms);
-      visit.answer("200 OK", "", "x");
+      visit.respond("200 OK", "", "x");
     });
     std::vector<awaitable<void>> runs;
     for (const auto& [lines, expected] : cases) {
       runs.push_back(check(slow.address(), lines, expected));
     }
-    co_await loop::all(std::move(runs));
+    co_await loop::when_all(std::move(runs));
   });
 }
 
@@ -730,7 +730,7 @@ class PythonSdk : public testing::TestWithParam<std::string> {};
 
 TEST_P(PythonSdk, UnitTests) {
   const fs::path script = fs::path(TESTS_DIR) / "end_to_end/python_sdk" / (GetParam() + "_test.py");
-  const Ended process_result = ::run({PROGRAM, "--run-worker", script}, {"QV_TEST_CLOCK_SCALE=0.001"});
+  const ProcessResult process_result = ::run_program({PROGRAM, "--run-worker", script}, {"QV_TEST_CLOCK_SCALE=0.001"});
   EXPECT_EQ(process_result.code, 0) << process_result.err;
 }
 

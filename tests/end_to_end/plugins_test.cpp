@@ -22,7 +22,7 @@ class Plugins : public testing::Test {
   }
 
   Json ask(std::string_view request) {
-    const Answer response = core->client().ask(request);
+    const HttpResponse response = core->client().ask(request);
     EXPECT_EQ(response.status, 200) << response.body;
     return read_json(response.body);
   }
@@ -87,7 +87,7 @@ TEST_F(Plugins, RequirementsAndRefresh) {
 TEST_F(Plugins, RequirementsShippedWithCore) {
   fs::copy(SHIPPED_FOLDER, home.path() / "shipped", fs::copy_options::recursive);
   fs::permissions(home.write("shipped/bin/muxer", ""), fs::perms::owner_all);
-  run({PLAIN_PYTHON, "-m", "zipfile", "-c", home.path() / "shipped/libs.zip", home.write("packed.py", "")});
+  run_program({PLAIN_PYTHON, "-m", "zipfile", "-c", home.path() / "shipped/libs.zip", home.write("packed.py", "")});
   install("site", R"("requires": [{"kind": "executable", "name": "muxer"},
                                   {"kind": "python_module", "module": "packed"}])");
   start(home.path() / "shipped/qv-core");
@@ -139,7 +139,7 @@ TEST_F(Plugins, NoticesOfPackages) {
   EXPECT_EQ(repr(ask("GET /api/plugins/site/notices")),
             "{'plugin_id': 'site', 'packages': [{'name': 'engine', 'version': '1.0', 'licence': 'MIT', "
             "'text': 'Permission is \"granted\"\ufffd'}]}");
-  const Answer refusal = core->client().ask("GET /api/plugins/other/notices");
+  const HttpResponse refusal = core->client().ask("GET /api/plugins/other/notices");
   EXPECT_EQ(refusal.status, 404);
   EXPECT_EQ(refusal.body, R"({"detail":"no such plugin"})");
 }

@@ -85,13 +85,13 @@ bool Process::has_ended() const {
 std::string Process::out() const { return text_of(out_); }
 std::string Process::err() const { return text_of(err_); }
 
-Ended Process::wait() {
+ProcessResult Process::wait() {
   int status = 0;
   waitpid(std::exchange(id_, 0), &status, 0);
   return {WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status), out(), err()};
 }
 
-Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment,
-          const std::filesystem::path& folder) {
+ProcessResult run_program(const std::vector<std::string>& command, const std::vector<std::string>& environment,
+                          const std::filesystem::path& folder) {
   return Process(command, environment, folder).wait();
 }

@@ -14,7 +14,7 @@ extern const std::string PROGRAM;                   ///< the program in it
 extern const std::string PLAIN_PYTHON;              ///< the interpreter that ships, as a program of its own
 
 /// How a program ended, and all its output.
-struct Ended {
+struct ProcessResult {
   int code;  ///< its exit code, or minus the number of the signal that ended it
   std::string out;
   std::string err;
@@ -42,7 +42,7 @@ class Process {
   std::string out() const;
   std::string err() const;
 
-  Ended wait();
+  ProcessResult wait();
 
  private:
   qv_sdk::platform::Descriptor out_;
@@ -51,5 +51,5 @@ class Process {
 };
 
 /// Runs a program to its end.
-Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
-          const std::filesystem::path& folder = ".");
+ProcessResult run_program(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
+                          const std::filesystem::path& folder = ".");

@@ -290,7 +290,7 @@ TEST_F(QuestionsApi, DetectIsCancelledWithClientOrCore) {
 namespace qv_core::questions {
 namespace {
 
-class QuestionWorkers : public WithWorkers {
+class QuestionWorkers : public WorkerFixture {
  protected:
   /// Also writes what the plug-in finds in its class.
   plugins::InstalledPlugin plugin(const std::string& methods, const std::string& manifest = "") {

@@ -10,7 +10,7 @@ TEST(Roles, ChosenByCommandLine) {
   const std::string bridge =
       "usage: qv-core --mcp [-h] --install-dir FOLDER\n"
       "qv-core --mcp: error: the following arguments are required: --install-dir\n";
-  const std::string core = run({PROGRAM}).err;
+  const std::string core = run_program({PROGRAM}).err;
   EXPECT_TRUE(core.ends_with("qv-core: error: the following arguments are required: --install-dir\n")) << core;
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", "import sys; print(sys.argv[1:])");
@@ -40,7 +40,7 @@ TEST(Roles, ChosenByCommandLine) {
   for (const Case& expected : cases) {
     std::vector<std::string> command = {PROGRAM};
     command.insert(command.end(), expected.arguments.begin(), expected.arguments.end());
-    const Ended result = run(command, {}, folder.path());
+    const ProcessResult result = run_program(command, {}, folder.path());
     EXPECT_EQ(result.code, expected.code) << testing::PrintToString(expected.arguments);
     EXPECT_EQ(result.out, expected.out) << testing::PrintToString(expected.arguments);
     EXPECT_EQ(result.err, expected.err) << testing::PrintToString(expected.arguments);

@@ -65,7 +65,7 @@ std::map<std::string, std::vector<pid_t>> RunningCore::children() const {
   return found;
 }
 
-Ended RunningCore::stop() {
+ProcessResult RunningCore::stop() {
   parent_pipe.writing = {};
   wait_until([&] { return process.has_ended(); });
   return process.wait();

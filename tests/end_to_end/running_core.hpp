@@ -31,7 +31,7 @@ class RunningCore {
   std::map<std::string, std::vector<pid_t>> children() const;
 
   /// Closes the pipe, and waits for the core to end.
-  Ended stop();
+  ProcessResult stop();
 
   const std::filesystem::path install_dir;
   qv_sdk::platform::Pipe parent_pipe;

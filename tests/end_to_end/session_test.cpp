@@ -35,7 +35,7 @@ using testing::HasSubstr;
 
 /// Returns the next frame as Python shows it, without its sender.
 awaitable<std::string> next(WorkerSession& session) {
-  std::optional<qv_sdk::Message> message = co_await session.receive(PATIENCE);
+  std::optional<qv_sdk::Message> message = co_await session.receive(TEST_TIMEOUT);
   if (message) {
     message->erase("from");
   }
@@ -48,7 +48,7 @@ bool was_killed(pid_t child) {
   return waitpid(child, &status, 0) > 0 && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL;
 }
 
-class Session : public WithWorkers {
+class Session : public WorkerFixture {
  protected:
   SessionOptions options_with_lease(Environment environment = {}) {
     const engines::Lease lease = make_lease(std::move(environment));
@@ -78,7 +78,7 @@ raise LookupError("on the way out")
               "{'class': 'control', 'from': 'core', 'to': 'run:7', 'action': 'start', 'é': 1.0}}");
     EXPECT_EQ(released_leases, 0);
 
-    EXPECT_EQ(co_await session.close(PATIENCE), 1);
+    EXPECT_EQ(co_await session.close(TEST_TIMEOUT), 1);
     EXPECT_EQ(released_leases, 1);
     EXPECT_THAT(logged.take(), testing::AllOf(HasSubstr("worker[stdout] ['stop']\n"),
                                               HasSubstr("worker[stderr] LookupError: on the way out\n")));
@@ -89,7 +89,7 @@ raise LookupError("on the way out")
 
 TEST_F(Session, HandshakeErrors) {
   run([&]() -> awaitable<void> {
-    const auto opening = [&](Command command, RealSeconds timeout = PATIENCE) {
+    const auto opening = [&](Command command, RealSeconds timeout = TEST_TIMEOUT) {
       SessionOptions options = options_with_lease();
       options.handshake_timeout = timeout;
       return open_session(std::move(command), "probe:1", std::move(options));
@@ -133,10 +133,10 @@ connection.receive()
 
     EXPECT_EQ(refusal<ProtocolError>([&] { session.send_control("echo!", {{"a", filling}}); }), too_large);
     session.send_control("echo", {{"a", filling}});
-    EXPECT_TRUE((co_await session.receive(PATIENCE)).value()["a"] == filling);
+    EXPECT_TRUE((co_await session.receive(TEST_TIMEOUT)).value()["a"] == filling);
     EXPECT_EQ(co_await next(session), "{'ProtocolError': '" + too_large + "'}");
     EXPECT_EQ(co_await failure_of<ProtocolError>(next(session)), "message too large: 10485761 bytes (max 10485760)");
-    EXPECT_EQ(co_await session.close(PATIENCE), 0);
+    EXPECT_EQ(co_await session.close(TEST_TIMEOUT), 0);
   });
 }
 
@@ -149,7 +149,7 @@ def talk(letter):
 for letter in "abcd": threading.Thread(target=talk, args=letter).start()
 )");
     std::map<char, int> seen;
-    while (const auto message = co_await session.receive(PATIENCE)) {
+    while (const auto message = co_await session.receive(TEST_TIMEOUT)) {
       const auto& letters = (*message)["text"].as<std::string>();
       EXPECT_TRUE(letters == std::string(200'000, letters.front()));
       EXPECT_TRUE((*message)["number"] == seen[letters.front()]++);
@@ -173,7 +173,7 @@ print(numbers == list(range(len(numbers))), len(numbers), last)
     co_await until([&] {
       return refusal<std::system_error>([&] { session.send_control("go", {{"number", 64}}); }) == "(not refused)";
     });
-    EXPECT_EQ(co_await session.close(PATIENCE), 0);
+    EXPECT_EQ(co_await session.close(TEST_TIMEOUT), 0);
     EXPECT_EQ(logged.take(), "worker[stdout] True 65 stop\n");
   });
 }
@@ -316,7 +316,7 @@ TEST_F(Session, EndsWorkerWithoutAwait) {
     // A task that was cancelled before does the same: it calls, and fails to await.
     std::ignore = open("");
     EXPECT_EQ(released_leases, 1);
-    std::ignore = (co_await open("print(connection.receive()['action'])")).close(PATIENCE);
+    std::ignore = (co_await open("print(connection.receive()['action'])")).close(TEST_TIMEOUT);
     co_await until([&] { return released_leases == 2; });
     EXPECT_EQ(logged.take(), "worker[stdout] stop\n");
 
@@ -332,7 +332,7 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
     const SessionOptions failing{.on_close = [&] { throw std::range_error(fmt::format("call {}", ++calls)); }};
     {
       WorkerSession session = co_await workers.open("", failing);
-      EXPECT_EQ(co_await failure_of<std::range_error>(session.close(PATIENCE)), "call 1");
+      EXPECT_EQ(co_await failure_of<std::range_error>(session.close(TEST_TIMEOUT)), "call 1");
       EXPECT_EQ(co_await session.close(), 0);
     }
     EXPECT_EQ(co_await failure_of<HandshakeError>(open_session(workers.command(""), "", failing)),
@@ -340,7 +340,7 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
     EXPECT_THAT(logged.take(), HasSubstr("call 2"));
     EXPECT_EQ(calls, 2);
 
-    std::ignore = (co_await workers.open("", failing)).close(PATIENCE);  // and no caller gets the exception
+    std::ignore = (co_await workers.open("", failing)).close(TEST_TIMEOUT);  // and no caller gets the exception
     co_await until([&] { return calls == 3; });
     co_await loop::yield();
     EXPECT_THAT(logged.take(), HasSubstr("call 3"));
@@ -365,7 +365,7 @@ connection.receive()
 )",
                                                   options_with_lease(extra));
     std::map<int, std::string> expected{{0, "/dev/null"}, {1, "pipe"}, {2, "pipe"}};
-    const text::Json first = co_await session.receive(PATIENCE);
+    const text::Json first = co_await session.receive(TEST_TIMEOUT);
     for (const text::Json& end : first["ends"].as<text::JsonArray>()) {
       expected[static_cast<int>(end.as<std::int64_t>())] = "pipe";
     }
@@ -382,7 +382,7 @@ TEST_F(Session, PipesWithoutStandardInput) {
     const qv_sdk::platform::Descriptor input = qv_sdk::platform::duplicate(STDIN_FILENO);
     close(STDIN_FILENO);
     WorkerSession session = co_await open("print(connection.receive()['action'])");
-    EXPECT_EQ(co_await session.close(PATIENCE), 0);
+    EXPECT_EQ(co_await session.close(TEST_TIMEOUT), 0);
     EXPECT_EQ(logged.take(), "worker[stdout] stop\n");
     dup2(input.number(), STDIN_FILENO);
   });
@@ -400,7 +400,7 @@ TEST_F(Session, SignalDispositionsOfChild) {
       ChildProcess shell(
           co_await boost::asio::this_coro::executor,
           {.command = {"/bin/sh", "-c", fmt::format("echo unheard; kill -{} $$", number)}, .environment = {}});
-      co_await shell.wait(loop::after(PATIENCE));
+      co_await shell.wait(loop::after(TEST_TIMEOUT));
       EXPECT_EQ(shell.poll(), -number);
     }
     pthread_sigmask(SIG_UNBLOCK, &blocked, nullptr);
@@ -416,7 +416,7 @@ TEST_F(Session, DescriptorLimitOfChild) {
   ASSERT_EQ(platform::descriptor_limit(), limits.rlim_max);
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open("import resource; print(*resource.getrlimit(resource.RLIMIT_NOFILE))");
-    co_await session.close(PATIENCE);
+    co_await session.close(TEST_TIMEOUT);
     EXPECT_EQ(logged.take(), fmt::format("worker[stdout] 100 {}\n", limits.rlim_max));
   });
 }
@@ -432,7 +432,7 @@ connection.send({"still": "here"})
 )",
                                                   {.log_sink = worker_sink("7")});
     EXPECT_EQ(co_await next(session), "{'still': 'here'}");
-    co_await session.close(PATIENCE);
+    co_await session.close(TEST_TIMEOUT);
   });
   const std::chrono::duration<double> taken = loop::now() - start_time;
 
@@ -485,7 +485,7 @@ serve(Plugin())
   worker->writer.close();
   std::string output;
   std::array<char, 64> room{};
-  for (std::string_view some; !(some = *qv_sdk::platform::read_some(worker->output.front().end, room)).empty();) {
+  for (std::string_view some; !(some = *qv_sdk::platform::read_some(worker->output.front().pipe, room)).empty();) {
     output += some;
   }
   EXPECT_EQ(output, "started\n");

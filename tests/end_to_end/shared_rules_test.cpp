@@ -226,7 +226,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
 };
 
 Json result_of(const std::string& function, Row row) {
-  Logged logged;
+  LogCapture logged;
   Json result;
   try {
     result = CALLS.at(function)(row);
@@ -282,7 +282,7 @@ TEST_P(SharedRules, SameResultInCoreAndPlugin) {
   boost::replace_all(written, "$HERE", fs::current_path().string());
   const Json table = read_json(written, {.unique_names = true});
 
-  const Ended worker = run({PROGRAM, "--run-worker", TABLES / "run_table.py", GetParam(), written});
+  const ProcessResult worker = run_program({PROGRAM, "--run-worker", TABLES / "run_table.py", GetParam(), written});
   ASSERT_EQ(worker.err, "");
   ASSERT_EQ(worker.code, 0);
   const Json in_plug_in = read_json(worker.out);
@@ -303,8 +303,8 @@ INSTANTIATE_TEST_SUITE_P(Module, SharedRules,
                          [](const auto& test) { return test.param; });
 
 TEST(SdkPackage, PythonTypesAndErrors) {
-  const Ended process_result =
-      run({PROGRAM, "--run-worker", TABLES / "python_types.py"}, {"QV_TEST_CLOCK_SCALE= 0.01 "});
+  const ProcessResult process_result =
+      run_program({PROGRAM, "--run-worker", TABLES / "python_types.py"}, {"QV_TEST_CLOCK_SCALE= 0.01 "});
   EXPECT_EQ(process_result.code, 0) << process_result.err;
   EXPECT_TRUE(
       process_result.err.starts_with("clock scaled by 0.01 via QV_TEST_CLOCK_SCALE; waits are not real seconds\n."))
@@ -322,7 +322,7 @@ engine.mount("libs")
 print(type(clock.system_clock()).__name__)
 print({"asyncio", "dataclasses", "enum", "json", "logging", "pathlib", "re", "typing"} & set(sys.modules))
 )");
-  const Ended process_result = run({PROGRAM, "--run-worker", script});
+  const ProcessResult process_result = run_program({PROGRAM, "--run-worker", script});
   EXPECT_EQ(process_result.out, "SystemClock\nset()\n");
   EXPECT_EQ(process_result.err, "");
 }

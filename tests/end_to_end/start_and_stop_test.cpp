@@ -28,7 +28,7 @@ using testing::StartsWith;
 class CoreProcess : public testing::Test {
  protected:
   /// Runs a core that is to end by itself.
-  Ended start(std::vector<std::string> flags, int input = Process::DEFAULT) const {
+  ProcessResult start(std::vector<std::string> flags, int input = Process::DEFAULT) const {
     flags.insert(flags.begin(), {PROGRAM, "--install-dir", install_dir, "--port", "0"});
     return Process(flags, {"HOME=" + home.path().string()}, home.path(), input).wait();
   }
@@ -61,7 +61,7 @@ TEST_F(CoreProcess, NewInstallationAndRestart) {
   EXPECT_THAT(idle.ask("GET /", "Sec-Fetch-Dest: document\r\n").summary(),
               StartsWith(R"(404 {"detail":"The core is running. It has no interface of its own)"));
 
-  const Ended result = core.stop();
+  const ProcessResult result = core.stop();
   EXPECT_EQ(result.code, 0);
   EXPECT_EQ(result.err, core.log());
   EXPECT_THAT(core.log(), MatchesRegex("[0-9-]{10} [0-9:]{8},[0-9]{3} INFO qv_core.main \\[-\\] "
@@ -129,7 +129,7 @@ TEST_F(CoreProcess, MoreConnectionsThanDescriptors) {
       home.write("limited", "#!/bin/sh\nulimit -Sn 64; ulimit -Hn 256; exec " + PROGRAM + " \"$@\"");
   fs::permissions(limited, fs::perms::owner_all);
   RunningCore core(home.path(), {}, {}, limited);
-  EXPECT_THAT(run({"/bin/cat", fmt::format("/proc/{}/limits", core.process.id())}).out,
+  EXPECT_THAT(run_program({"/bin/cat", fmt::format("/proc/{}/limits", core.process.id())}).out,
               ContainsRegex("Max open files +256 "));
   Client stream = core.client();
   stream.ask("GET /api/events");
@@ -141,7 +141,7 @@ TEST_F(CoreProcess, MoreConnectionsThanDescriptors) {
     idle.emplace_back(core.port).send(BEGUN[i % 3]);
   }
   EXPECT_EQ(core.client().ask("GET /api/about").status, 200);
-  EXPECT_EQ(idle.front().rest(), "");
+  EXPECT_EQ(idle.front().read_to_end(), "");
   EXPECT_EQ(idle.back().ask("GET /api/health").status, 200);
 
   EXPECT_EQ(core.stop().code, 0);
@@ -161,7 +161,7 @@ TEST_F(CoreProcess, SecondCoreOfInstallation) {
   ASSERT_EQ(waitid(P_PID, static_cast<id_t>(first.process.id()), &halted, WSTOPPED), 0);
   const auto before = files();
 
-  const Ended second = start({});
+  const ProcessResult second = start({});
   EXPECT_EQ(second.code, 1);
   EXPECT_EQ(second.out, "");
   EXPECT_THAT(second.err, EndsWith(fmt::format("ERROR qv_core.main [-] the core of {} already runs, on "
@@ -180,7 +180,7 @@ TEST_F(CoreProcess, PortInUse) {
   Database(install_dir / "core.db").execute("PRAGMA user_version = 18");
   const std::string before = read_file(install_dir / "core.db");
 
-  const Ended result = start({"--port", std::to_string(other_core.port)});
+  const ProcessResult result = start({"--port", std::to_string(other_core.port)});
   EXPECT_EQ(result.code, 1);
   EXPECT_THAT(result.err, EndsWith(fmt::format(
                               "ERROR qv_core.main [-] cannot bind to port {} of 127.0.0.1: Address already in use; "
@@ -224,7 +224,7 @@ TEST_F(CoreProcess, DatabaseOfNewerVersion) {
   qv_core::storage::open_core_db(install_dir).execute("PRAGMA user_version = 20");
   const std::string before = read_file(install_dir / "core.db");
 
-  const Ended result = start({});
+  const ProcessResult result = start({});
   EXPECT_EQ(result.code, 1);
   EXPECT_THAT(
       read_file(install_dir / "logs/core.log"),
@@ -235,7 +235,7 @@ TEST_F(CoreProcess, DatabaseOfNewerVersion) {
 
 TEST_F(CoreProcess, DamagedDatabase) {
   home.write("install/core.db", std::string(5000, 'x'));
-  const Ended result = start({});
+  const ProcessResult result = start({});
   EXPECT_EQ(result.code, 1);
   const std::string named = (install_dir / "core.db").string() + " is damaged: file is not a database\n";
   EXPECT_THAT(result.err, EndsWith("qv-core: " + named));
@@ -274,13 +274,13 @@ TEST_F(CoreProcess, CommandLineErrors) {
        Process::CLOSED},
   };
   for (const Case& expected : cases) {
-    const Ended result = start(expected.flags, expected.input);
+    const ProcessResult result = start(expected.flags, expected.input);
     EXPECT_EQ(result.code, expected.code) << expected.last_line;
     EXPECT_EQ(result.out, "");
     EXPECT_THAT(result.err, EndsWith("qv-core: " + expected.last_line + '\n'));
     EXPECT_FALSE(fs::exists(install_dir / "core.db"));
   }
-  const Ended helped = start({"-h"});
+  const ProcessResult helped = start({"-h"});
   EXPECT_EQ(helped.code, 0);
   EXPECT_THAT(helped.out, ContainsRegex("--host HOST +loopback only until authentication exists\n"));
 }

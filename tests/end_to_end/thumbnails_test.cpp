@@ -45,8 +45,8 @@ class Thumbnails : public CoreFixture {
   static void respond(LoopbackSite::Visit& visit) {
     std::string name = visit.request().target.substr(1);
     name.erase(0, name.find('-') + 1);  // "2-photo.jpg" is the same picture once more
-    name == "moved" ? visit.answer("302 Found", "Location: /photo.gif\r\n")
-                    : visit.answer("200 OK", "", qv_sdk::read_file(PICTURES / name));
+    name == "moved" ? visit.respond("302 Found", "Location: /photo.gif\r\n")
+                    : visit.respond("200 OK", "", qv_sdk::read_file(PICTURES / name));
   }
 
   /// Starts a run and returns its project. The first pictures are drawn while the run lasts. On a busy machine they are
@@ -64,18 +64,18 @@ class Thumbnails : public CoreFixture {
     return id;
   }
 
-  Answer thumb_without_wait(const std::string& id, const std::string& item, const std::string& headers = "") {
+  HttpResponse thumb_without_wait(const std::string& id, const std::string& item, const std::string& headers = "") {
     return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
   }
 
   /// Asks for a thumbnail until there is one, as a page does: a busy machine takes its time.
-  Answer thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
-    Answer response;
+  HttpResponse thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
+    HttpResponse response;
     wait_until([&] { return (response = thumb_without_wait(id, item, headers)).status != 202; });
     return response;
   }
 
-  Answer cover(const std::string& id) { return core->client().ask("GET /api/projects/" + id + "/cover"); }
+  HttpResponse cover(const std::string& id) { return core->client().ask("GET /api/projects/" + id + "/cover"); }
 
   void choose_cover(const std::string& id, const std::string& key) {
     ask("POST /api/projects/" + id + "/cover", fmt::format(R"({{"key": "{}"}})", key));
@@ -153,7 +153,7 @@ TEST_F(Thumbnails, FormatsAndDimensions) {
 
   // The thumbnail is cached now, so it stays when the file goes.
   fs::remove(file("P", "photo.jpg"));
-  const Answer cached = thumb(id, "photo.jpg");
+  const HttpResponse cached = thumb(id, "photo.jpg");
   EXPECT_EQ(cached.header("content-type") + ' ' + cached.header("cache-control"), "image/webp private, max-age=300");
   EXPECT_THAT(cached.body, StartsWith("RIFF"));
   EXPECT_EQ(thumb(id, "photo.jpg", "If-None-Match: " + cached.header("etag") + "\r\n").summary(), "304 ");
@@ -202,7 +202,7 @@ TEST_F(Thumbnails, CoverIsReplacedOnlyByPerson) {
 TEST_F(Thumbnails, SlowPictureIsReadyLater) {
   start_core({"QV_TEST_CLOCK_SCALE=0.01"});
   const std::string id = fetch_all("slow.png\n");
-  const Answer later = thumb_without_wait(id, "slow.png");
+  const HttpResponse later = thumb_without_wait(id, "slow.png");
   EXPECT_EQ(later.summary() + later.header("retry-after"), "202 2");
   EXPECT_EQ(thumb(id, "slow.png").status, 200);
   wait_until([&] { return drawing_process() == 0; });  // after a minute, of which this core's clock makes little
@@ -350,7 +350,7 @@ TEST_F(Thumbnails, DrawingOfFailedRunDuringNextRun) {
   std::atomic<bool> is_drawn = false;
   const LoopbackSite slow_site([&](LoopbackSite::Visit& visit) {
     wait_until([&] { return visit.request().target != "/later" || is_drawn; });
-    visit.answer("200 OK", "", "x");
+    visit.respond("200 OK", "", "x");
   });
   write_site_plugin(slow_site.address("/"));
   core.emplace(home.path(), std::vector<std::string>(), std::vector{"PATH=" + (home.path() / "tools").string()});

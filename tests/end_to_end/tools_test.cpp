@@ -140,7 +140,7 @@ TEST_F(PluginTools, NewProcessForChangedPlugin) {
 }
 
 /// The agent's side of a core, without its server, so that a test can play the agent.
-class AgentTools : public qv_core::WithWorkers {
+class AgentTools : public qv_core::WorkerFixture {
  protected:
   using Outcome = qv_core::mcp::CallOutcome;
 

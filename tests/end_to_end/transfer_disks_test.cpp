@@ -112,9 +112,9 @@ TEST_F(Transfers, DiskSpaceForFilesThatFit) {
 
   respond("/film", {[&](Visit& visit) {
             const std::size_t from = range_begin(visit);
-            visit.answer("206 Partial Content",
-                         fmt::format("{}Content-Range: bytes {}-{}/{}\r\n", TAG, from, FILM - 1, FILM),
-                         std::string(FILM - from, 'f'));
+            visit.respond("206 Partial Content",
+                          fmt::format("{}Content-Range: bytes {}-{}/{}\r\n", TAG, from, FILM - 1, FILM),
+                          std::string(FILM - from, 'f'));
           }});
   write_script("all", lines + fmt::format("for n in range(5):\n want(str(n), '{}')", site.address("/small")));
   for (const bool is_small : {true, false}) {
@@ -175,7 +175,7 @@ finally:
     }
     respond("/1", {[&](Visit& visit) {
                      cause_error();
-                     visit.answer("200 OK", "", "x");
+                     visit.respond("200 OK", "", "x");
                    },
                    response("200 OK", "", "x")});
     write_script("all", first + lines);
@@ -214,7 +214,7 @@ TEST_F(Transfers, SymbolicLinksAreNotFollowed) {
   };
   respond("/small", {[&](Visit& visit) {
             replace_by_link("new");
-            visit.answer("200 OK", "", "evil");
+            visit.respond("200 OK", "", "evil");
           }});
   respond("/large", {[&](Visit& visit) {
             visit.send(response_head(TAG) + body('A').substr(0, CUT));

@@ -68,7 +68,7 @@ TEST_F(Transfers, ExistingFilesThatAppearDuringRun) {
   write_manifest(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
   respond("/first", {[](Visit& visit) {
             visit.wait(std::chrono::milliseconds(500));
-            visit.answer("200 OK", "", "x");
+            visit.respond("200 OK", "", "x");
           }});
   for (const char* name : {"/begun", "/there", "/begun-small"}) {
     respond(name, {whole_file('A')});
@@ -99,7 +99,7 @@ TEST_F(Transfers, NamesWithinOneRun) {
   respond("/x", {response("200 OK", "", "x")});
   respond("/slow", {[](Visit& visit) {
             visit.wait(std::chrono::milliseconds(600));
-            visit.answer("200 OK", "", "x");
+            visit.respond("200 OK", "", "x");
           }});
   write_script("all", fmt::format("want('earlier', '{}')", site.address("/x")));
   start_core();

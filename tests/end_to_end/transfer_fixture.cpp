@@ -46,7 +46,7 @@ std::string Transfers::body(char version) {
 
 Transfers::Handler Transfers::response(const std::string& status, const std::string& headers,
                                        const std::string& bytes) {
-  return [=](Visit& visit) { visit.answer(status, headers, bytes); };
+  return [=](Visit& visit) { visit.respond(status, headers, bytes); };
 }
 
 Transfers::Handler Transfers::whole_file(char version) {
@@ -69,9 +69,9 @@ Transfers::Handler Transfers::partial_file(char version, const std::string& head
                                            std::size_t end) {
   return [=](Visit& visit) {
     const std::size_t begin = range_begin(visit);
-    visit.answer("206 Partial Content",
-                 fmt::format("{}Content-Range: bytes {}-{}/{}\r\n", headers, begin, end - 1, total),
-                 body(version).substr(begin, end - begin));
+    visit.respond("206 Partial Content",
+                  fmt::format("{}Content-Range: bytes {}-{}/{}\r\n", headers, begin, end - 1, total),
+                  body(version).substr(begin, end - begin));
   };
 }
 

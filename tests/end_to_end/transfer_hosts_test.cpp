@@ -25,7 +25,7 @@ TEST_F(Transfers, LimitsOfHosts) {
                                                           {"mask": "127.0.0.4", "min_interval": 0.01}])");
   const auto slow = [](Visit& visit) {
     visit.wait(std::chrono::milliseconds(30));
-    visit.answer("200 OK", "", "x");
+    visit.respond("200 OK", "", "x");
   };
   const LoopbackSite spaced(slow, "127.0.0.2");
   const LoopbackSite single(
@@ -117,8 +117,8 @@ TEST_F(Transfers, RetryAfterPausesOnlyItsHost) {
   std::atomic<bool> is_busy = true;
   const LoopbackSite busy(
       [&](Visit& visit) {
-        is_busy.exchange(false) ? visit.answer("429 Too Many Requests", "Retry-After: 150\r\n")
-                                : visit.answer("200 OK", "", "x");
+        is_busy.exchange(false) ? visit.respond("429 Too Many Requests", "Retry-After: 150\r\n")
+                                : visit.respond("200 OK", "", "x");
       },
       "127.0.0.2");
   respond("/x", {whole_file('A')});
@@ -159,7 +159,7 @@ TEST_F(Transfers, RetryAfterLimitsRequests) {
   const LoopbackSite busy([&](Visit& visit) {
     const std::lock_guard lock(mutex);
     has_recovered = has_recovered || !refused.insert(visit.request().target).second;
-    has_recovered ? visit.answer("200 OK", "", "x") : visit.answer("503 Service Unavailable", "Retry-After: 100\r\n");
+    has_recovered ? visit.respond("200 OK", "", "x") : visit.respond("503 Service Unavailable", "Retry-After: 100\r\n");
   });
   write_script("all", fmt::format("for n in range(100): want(str(n), f'{}{{n}}')", busy.address("/")));
   start_core();
@@ -224,7 +224,7 @@ TEST_F(Transfers, SilentHostBlocksNoOtherHost) {
         while (is_dead) {
           visit.wait(std::chrono::milliseconds(10));
         }
-        visit.answer("200 OK", "", "x");
+        visit.respond("200 OK", "", "x");
       },
       "127.0.0.2");
   respond("/x", {response("200 OK", "", "x")});
@@ -252,7 +252,7 @@ TEST_F(Transfers, RetriesBlockNoOtherFile) {
   respond("/broken", {response("500 Internal Server Error")});
   respond("/x", {[](Visit& visit) {
             visit.wait(std::chrono::milliseconds(40));
-            visit.answer("200 OK", "", "x");
+            visit.respond("200 OK", "", "x");
           }});
   write_script("all", fmt::format(R"(
 for n in range(11):

@@ -159,11 +159,11 @@ TEST_F(Transfers, DiscardWhileNeighbourWantsTheName) {
   std::atomic<bool> is_discarded = false;
   respond("/slow", {[&](Visit& visit) {
             wait_until([&] { return is_discarded.load(); });
-            visit.answer("200 OK", "", "slow");
+            visit.respond("200 OK", "", "slow");
           }});
   respond("/quick", {[&](Visit& visit) {
             wait_until([&] { return !requested_offsets(site, "/slow").empty(); });
-            visit.answer("200 OK", "", "quick");
+            visit.respond("200 OK", "", "quick");
           }});
   for (const char* name : {"slow", "quick"}) {
     write_script(name, fmt::format("want('x', '{0}', key='{1}')", site.address(std::string("/") + name), name));

@@ -85,7 +85,7 @@ TEST_F(Transfers, RefreshOfNewVersions) {
   constexpr const char* SAME_SECOND = "Date: Fri, 04 Jan 1991 00:00:00 GMT\r\n";
   const Handler edited_meanwhile = [&](Visit& visit) {
     home.write(file("all", "edited-meanwhile"), "mine");
-    visit.answer("304 Not Modified");
+    visit.respond("304 Not Modified");
   };
   const std::map<std::string, std::vector<Handler>> handlers_by_name = {
       {"dated", {dated(1992, "old"), dated(1991, "new")}},

@@ -47,7 +47,7 @@ TEST_F(Transfers, ResumeRedirectsAndErrors) {
   respond("/entrance", {moved(site.address("/inside"))});
   respond("/inside", {[](Visit& visit) {
             const bool is_anna = visit.request().header("authorization") == "Basic YW5uYTpzZWNyZXQ=";
-            is_anna ? whole_file('A')(visit) : visit.answer("401 Unauthorized");
+            is_anna ? whole_file('A')(visit) : visit.respond("401 Unauthorized");
           }});
   const std::string certificate = write_certificate(home.path() / "untrusted.pem");
   const LoopbackSite untrusted(response("200 OK"), "127.0.0.1", certificate);

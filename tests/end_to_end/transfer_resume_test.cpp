@@ -143,7 +143,7 @@ want("photo", "{0}/old")
 
     respond("/slow", {[](Visit& visit) {
               visit.wait(std::chrono::milliseconds(50));
-              visit.answer("200 OK", "", "slow");
+              visit.respond("200 OK", "", "slow");
             }});
     respond("/old", {response("403 Forbidden")});
     respond("/new", {response("200 OK", "", "a photo")});
@@ -185,7 +185,7 @@ for name in names:
       respond(target, {[](Visit& visit) {
                 visit.request().header("cookie") == "new"
                     ? rest_of_file('A')(visit)
-                    : visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>");
+                    : visit.respond("200 OK", "Content-Type: text/html\r\n", "<html>");
               }});
     }
     const std::size_t requests_before = site.requests().size();
@@ -265,7 +265,7 @@ TEST_F(Transfers, DiscardInKilledRun) {
   std::atomic<bool> is_discarded = false;
   respond("/x", {response("200 OK", "", "old"), [&](Visit& visit) {
                    wait_until([&] { return is_discarded.load(); });
-                   visit.answer("200 OK", "", "newer");
+                   visit.respond("200 OK", "", "newer");
                  }});
   respond("/y", {stall});
   const std::string want = fmt::format("want('x', '{}')\n", site.address("/x"));

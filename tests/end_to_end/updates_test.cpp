@@ -43,7 +43,7 @@ class UpdateNotices : public CoreFixture {
     while (hangs) {
       visit.wait(1ms);
     }
-    visit.answer("200 OK", "", R"({"version": "99.0.0", "critical": true})");
+    visit.respond("200 OK", "", R"({"version": "99.0.0", "critical": true})");
   }};
 };
 

@@ -24,7 +24,7 @@ with zipfile.ZipFile(sys.argv[1], "w") as archive:
   for (const auto& [name, text] : members) {
     command.insert(command.end(), {name, text});
   }
-  if (const Ended result = run(command); result.code != 0) {
+  if (const ProcessResult result = run_program(command); result.code != 0) {
     throw std::runtime_error(result.err);
   }
 }

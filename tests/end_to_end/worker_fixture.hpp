@@ -16,7 +16,7 @@
 /// For tests that take the part of the core beside real workers, and are written as coroutines.
 namespace qv_core {
 
-inline constexpr RealSeconds PATIENCE{60.0};
+inline constexpr RealSeconds TEST_TIMEOUT{60.0};
 
 /// Like `refusal`, for work that is awaited: returns the message of the `Error` that it throws.
 template <class Error, class T>
@@ -30,7 +30,7 @@ awaitable<std::string> failure_of(awaitable<T> work) {
 }
 
 inline awaitable<void> until(std::function<bool()> condition) {
-  for (const loop::Deadline deadline = loop::after(PATIENCE); !condition() && loop::now() < deadline;) {
+  for (const loop::Deadline deadline = loop::after(TEST_TIMEOUT); !condition() && loop::now() < deadline;) {
     co_await loop::sleep(std::chrono::milliseconds(1));
   }
 }
@@ -50,7 +50,7 @@ inline std::map<int, std::string> descriptors_of(std::int64_t pid) {
 }
 
 /// Fails a test that leaves a worker, a descriptor or a lease behind.
-class WithWorkers : public testing::Test, public engines::Leases {
+class WorkerFixture : public testing::Test, public engines::Leases {
  public:
   engines::Lease lease(const qv_sdk::Manifest& /*manifest*/,
                        const std::vector<std::filesystem::path>& /*without*/) override {
@@ -61,7 +61,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
 
  protected:
   void run(const std::function<awaitable<void>()>& test) {
-    loop_.run([](WithWorkers& self, awaitable<void> body) -> awaitable<void> {
+    loop_.run([](WorkerFixture& self, awaitable<void> body) -> awaitable<void> {
       co_await loop::sleep({});  // the loop opens its own descriptors with its first wait
       const auto before = descriptors_of(getpid());
       co_await std::move(body);
@@ -81,7 +81,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
 
   loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
 
-  Logged logged{qv_sdk::LogLevel::INFO};  ///< includes what the workers print
+  LogCapture logged{qv_sdk::LogLevel::INFO};  ///< includes what the workers print
   int released_leases = 0;
 
  private:

@@ -22,8 +22,8 @@ sys.exit(7)
   folder.write("real/to/neighbour.py", "print(__name__)");
   fs::create_directory_symlink("real", folder.path() / "link");
 
-  const Ended result = run({folder.path() / "copy/qv-core", "--run-worker", "link/to/script.py", "a", "--mcp"},
-                           {"PATH="}, folder.path());
+  const ProcessResult result = run_program(
+      {folder.path() / "copy/qv-core", "--run-worker", "link/to/script.py", "a", "--mcp"}, {"PATH="}, folder.path());
   EXPECT_EQ(result.out, "['" + script.string() + "', 'a', '--mcp']\nneighbour\n");
   EXPECT_EQ(result.err, "");
   EXPECT_EQ(result.code, 7);
@@ -53,8 +53,8 @@ TEST(Worker, BehavesLikePlainInterpreter) {
   const std::vector<std::string> environment = {"LC_ALL=C.UTF-8"};
   for (const char* text : SCRIPTS) {
     const std::string script = folder.write("script.py", text);
-    const Ended plain = run({PLAIN_PYTHON, "-B", "-X", "utf8", script, "\xff", "-c"}, environment);
-    const Ended worker = run({PROGRAM, "--run-worker", script, "\xff", "-c"}, environment);
+    const ProcessResult plain = run_program({PLAIN_PYTHON, "-B", "-X", "utf8", script, "\xff", "-c"}, environment);
+    const ProcessResult worker = run_program({PROGRAM, "--run-worker", script, "\xff", "-c"}, environment);
     EXPECT_EQ(worker.code, plain.code) << text;
     EXPECT_EQ(worker.out, plain.out) << text;
     EXPECT_EQ(worker.err, plain.err) << text;
@@ -65,11 +65,12 @@ TEST(Worker, ScriptPathAndCurrentFolder) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", "print('runs')");
   const std::string shell = "mkdir gone && cd gone && rmdir ../gone && exec \"$0\" --run-worker \"$1\"";
-  EXPECT_EQ(run({"/bin/sh", "-c", shell, PROGRAM, script}, {"PATH=/usr/bin:/bin"}, folder.path()).out, "runs\n");
+  EXPECT_EQ(run_program({"/bin/sh", "-c", shell, PROGRAM, script}, {"PATH=/usr/bin:/bin"}, folder.path()).out,
+            "runs\n");
 
   fs::create_symlink("loop", folder.path() / "loop");
   for (const std::string& name : {std::string("loop"), std::string(300, 'x'), std::string("script.py/below")}) {
-    const Ended result = run({PROGRAM, "--run-worker", name}, {}, folder.path());
+    const ProcessResult result = run_program({PROGRAM, "--run-worker", name}, {}, folder.path());
     EXPECT_EQ(result.err, "--run-worker: no such worker script: " + (folder.path() / name).string() + "\n");
     EXPECT_EQ(result.code, 2);
   }
@@ -81,7 +82,7 @@ TEST(Worker, VersionOfSdk) {
 import qv_sdk, qv_sdk.semver
 print(qv_sdk.__version__, qv_sdk.semver.is_newer("6.0.0", "6.0.0-rc.1"))
 )");
-  EXPECT_EQ(run({PROGRAM, "--run-worker", script}).out, std::string(qv_sdk::VERSION) + " True\n");
+  EXPECT_EQ(run_program({PROGRAM, "--run-worker", script}).out, std::string(qv_sdk::VERSION) + " True\n");
 }
 
 TEST(Worker, StandardLibrary) {
@@ -99,8 +100,8 @@ for entry in zipfile.ZipFile(sys.argv[1]).namelist():
     except Exception as error:
         print(name, type(error).__name__)
 )");
-  const Ended plain = run({PLAIN_PYTHON, "-X", "utf8", script, SHIPPED_FOLDER / "stdlib.zip"});
-  const Ended worker = run({PROGRAM, "--run-worker", script, SHIPPED_FOLDER / "stdlib.zip"});
+  const ProcessResult plain = run_program({PLAIN_PYTHON, "-X", "utf8", script, SHIPPED_FOLDER / "stdlib.zip"});
+  const ProcessResult worker = run_program({PROGRAM, "--run-worker", script, SHIPPED_FOLDER / "stdlib.zip"});
   EXPECT_EQ(worker.out, plain.out);
   EXPECT_EQ(worker.err, plain.err);
   EXPECT_EQ(worker.code, 0);
@@ -111,7 +112,7 @@ TEST(Worker, DamagedInstallation) {
   fs::copy(SHIPPED_FOLDER, folder.path(), fs::copy_options::recursive);
   const std::string script = folder.write("script.py", "print('starts')\nimport json");
   const auto expect = [&](const char* out, const char* message) {
-    const Ended result = run({folder.path() / "qv-core", "--run-worker", script});
+    const ProcessResult result = run_program({folder.path() / "qv-core", "--run-worker", script});
     EXPECT_EQ(result.out, out);
     EXPECT_NE(result.err.find(message), std::string::npos) << result.err;
     EXPECT_EQ(result.code, 1);
@@ -139,7 +140,7 @@ import certifi, os, ssl
 print(os.environ["SSL_CERT_FILE"] == certifi.where(), os.environ["REQUESTS_CA_BUNDLE"])
 print(len(ssl.create_default_context().get_ca_certs()) > 100)
 )");
-  EXPECT_EQ(run({PROGRAM, "--run-worker", script}, {"REQUESTS_CA_BUNDLE=mine"}).out, "True mine\nTrue\n");
+  EXPECT_EQ(run_program({PROGRAM, "--run-worker", script}, {"REQUESTS_CA_BUNDLE=mine"}).out, "True mine\nTrue\n");
 }
 
 }  // namespace

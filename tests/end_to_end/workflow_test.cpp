@@ -1,5 +1,5 @@
-// All that a person does with a site, from its address to the restored project. Then the core stops while it is
-// busy with everything at once.
+// All that a person does with a site, from its address to the restored project. Then the core stops while it is busy
+// with everything at once.
 
 #include <gmock/gmock.h>
 
@@ -83,13 +83,13 @@ class Workflow : public CoreFixture {
       const std::size_t begin = std::stoul(range.substr(range.find('=') + 1));
       const std::string headers =
           fmt::format("Content-Range: bytes {}-{}/{}\r\n", begin, picture.size() - 1, picture.size());
-      visit.answer("206 Partial Content", headers + "ETag: \"1\"\r\n", picture.substr(begin));
+      visit.respond("206 Partial Content", headers + "ETag: \"1\"\r\n", picture.substr(begin));
     } else if (contains(request.target, "-1.png")) {
       visit.send(fmt::format("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: {}\r\n\r\n", picture.size()));
       visit.send(std::string_view(picture).substr(0, picture.size() / 2));
       visit.wait(std::chrono::hours(1));
     } else {
-      visit.answer("200 OK", "ETag: \"1\"\r\n", picture);
+      visit.respond("200 OK", "ETag: \"1\"\r\n", picture);
     }
   }
 
@@ -131,7 +131,7 @@ TEST_F(Workflow, FromAddressToRestoredProject) {
   EXPECT_EQ(count_done(id), 2);
   EXPECT_EQ(site.requests().size(), 3);  // the first file isn't fetched again, and the second goes on
 
-  Answer thumb;
+  HttpResponse thumb;
   wait_until([&] {
     thumb = core->client().ask("GET /api/projects/" + id + "/thumb?item=summer-1.png");
     return thumb.status != 202;

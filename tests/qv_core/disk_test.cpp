@@ -15,7 +15,7 @@ TEST(Disk, ProbeLeavesNoFile) {
   const auto disk = Disk::of(home.path() / "files", "1");
   ASSERT_TRUE(disk);
   EXPECT_FALSE(disk->names.ignore_case);
-  EXPECT_EQ(disk->names.dropped, "");
+  EXPECT_EQ(disk->names.dropped_endings, "");
   EXPECT_TRUE(fs::is_empty(home.path() / "files"));
   EXPECT_FALSE(Disk::of(home.path() / "missing", "1"));
 }

@@ -38,7 +38,7 @@ TEST(DiskThreads, TimeoutUntilDiskResponds) {
         co_await error_message(),
         fmt::format("The folder “{}” doesn't answer. Its disk or server may be asleep or away.", home.path().string()));
     EXPECT_GE(qv_sdk::real_monotonic() - start, TIMEOUT);
-    EXPECT_NE((co_await loop::with_limit(error_message(), TIMEOUT / 2)).value_or(""), "") << "which is known now";
+    EXPECT_NE((co_await loop::with_timeout(error_message(), TIMEOUT / 2)).value_or(""), "") << "which is known now";
     co_await disks.until_timeout(home.path());
     is_back.count_down();
     while (!(co_await error_message()).empty()) {
@@ -55,7 +55,7 @@ TEST(DiskThreads, TimeoutUntilDiskResponds) {
       }));
     }
     tasks.push_back(test());
-    co_await loop::all(std::move(tasks));
+    co_await loop::when_all(std::move(tasks));
     co_await disks.close();
   };
   loop.run(all());

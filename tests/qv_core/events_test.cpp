@@ -22,7 +22,7 @@ TEST(Broadcaster, QueueOverflow) {
 }
 
 TEST(Broadcaster, FailingWatchersAndProviders) {
-  Logged logged;
+  LogCapture logged;
   Broadcaster events;
   const auto broken = []() -> std::vector<Event> { throw std::runtime_error("broken"); };
   events.on_join(broken);

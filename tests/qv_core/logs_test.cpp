@@ -16,7 +16,7 @@ constexpr qv_sdk::Logger LOG("qv_core.test");
 
 class Logs : public testing::Test {
  protected:
-  const Logged puts_the_usual_sink_back;
+  const LogCapture puts_the_usual_sink_back;
   const TemporaryFolder folder;
   const fs::path file = log_path(folder.path());
 };

@@ -107,7 +107,7 @@ class Projects : public testing::Test {
         qv_sdk::text::read_json(R"([{"id": ")" + id + R"(", "label": "l", "fields": [)" + fields + "]}]"));
   }
   void declare(const std::string& plugin_id, const std::string& fields) {
-    declared[plugin_id] = flat(form("s", fields));
+    declared[plugin_id] = fields_of(form("s", fields));
   }
   std::optional<std::vector<qv_sdk::SettingField>> schema(std::string_view plugin_id) {
     const auto found = declared.find(plugin_id);
@@ -118,7 +118,7 @@ class Projects : public testing::Test {
 
   const TemporaryFolder home;
   const fs::path install = home.path() / "install";
-  Logged logged;
+  LogCapture logged;
   loop::EventLoop loop;
   DiskThreads disks{loop.executor()};
   storage::Database core_db = storage::open_core_db(install);

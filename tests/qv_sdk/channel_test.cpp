@@ -148,7 +148,7 @@ TEST(WorkerChannel, CloseWaitsForSlowCore) {
 }
 
 TEST(WorkerChannel, BrokenPipeUnblocksProducers) {
-  Logged logged;
+  LogCapture logged;
   Notification breaks;
   std::atomic<bool> has_reported = false;
   const auto send = [&](std::string_view) {

@@ -15,7 +15,7 @@ TEST(RunContext, RequestTimeoutAndStop) {
   EXPECT_THROW(context.call("m", {}), RpcError);
   buffer->take();
 
-  const auto send_request = [&] { return context.call_patiently("m", {}); };
+  const auto send_request = [&] { return context.call_without_timeout("m", {}); };
   auto reply = std::async(std::launch::async, send_request);
   EXPECT_EQ(reply.wait_for(KEEP_ALIVE_INTERVAL + 0.5s), std::future_status::timeout);
   EXPECT_EQ(buffer->take().size(), 2) << "the request, and one sign of life";

@@ -6,14 +6,14 @@
 #include "qv_sdk/support/logger.hpp"
 
 /// Captures what the process logs while this object exists: the messages, one on each line.
-class Logged {
+class LogCapture {
  public:
-  explicit Logged(qv_sdk::LogLevel least = qv_sdk::LogLevel::DEBUG)
+  explicit LogCapture(qv_sdk::LogLevel least = qv_sdk::LogLevel::DEBUG)
       : previous_(qv_sdk::exchange_log_sink(
             {least, [this](const qv_sdk::LogLine& line) { (lines_ += line.message) += '\n'; }})) {}
-  ~Logged() { qv_sdk::exchange_log_sink(std::move(previous_)); }
-  Logged(const Logged&) = delete;
-  Logged& operator=(const Logged&) = delete;
+  ~LogCapture() { qv_sdk::exchange_log_sink(std::move(previous_)); }
+  LogCapture(const LogCapture&) = delete;
+  LogCapture& operator=(const LogCapture&) = delete;
 
   /// Returns what was logged since the last call. No other thread may log meanwhile.
   std::string take() { return std::exchange(lines_, {}); }

@@ -30,9 +30,9 @@ TEST(Mounts, PathToAnotherDisk) {
   };
   const Mounts mounts;
   for (const auto& [path, elsewhere] : cases) {
-    EXPECT_EQ(mounts.way_off(path), elsewhere) << path;
+    EXPECT_EQ(mounts.path_on_other_disk(path), elsewhere) << path;
   }
-  EXPECT_EQ(mounts.above("/proc/1/x").folder, "/proc");
+  EXPECT_EQ(mounts.find_mount("/proc/1/x").folder, "/proc");
 }
 
 }  // namespace

@@ -21,12 +21,12 @@ TEST(Paths, NameRulesOfDisks) {
   const Case cases[] = {
       {{}, "/Été./A b. .", "/Été./A b. .", "/Été./A b. ."},
       {{.ignore_case = true}, "/Été./A b. .", "/Été./A b. .", "/été./a b. ."},
-      {{.dropped = "."}, "Été./A b. .", "Été/A b. ", "Été/A b. "},
-      {{.ignore_case = true, .dropped = ". "}, "Été./A b. .", "Été/A b", "été/a b"},
-      {{.dropped = ". "}, "./ /..a", "./ /..a", "./ /..a"},
+      {{.dropped_endings = "."}, "Été./A b. .", "Été/A b. ", "Été/A b. "},
+      {{.ignore_case = true, .dropped_endings = ". "}, "Été./A b. .", "Été/A b", "été/a b"},
+      {{.dropped_endings = ". "}, "./ /..a", "./ /..a", "./ /..a"},
   };
   for (const auto& [rules, path, kept, folded] : cases) {
-    EXPECT_EQ(rules.kept(path), kept);
+    EXPECT_EQ(rules.stored_path(path), kept);
     EXPECT_EQ(rules.fold(path), folded);
   }
 }

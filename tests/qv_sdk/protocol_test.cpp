@@ -18,7 +18,7 @@ std::string next_outcome(FrameBuffer& buffer) {
     return text::repr(buffer.read_message());
   } catch (const EndOfStream&) {
     return "end";
-  } catch (const FrameCutShort& error) {
+  } catch (const TruncatedFrame& error) {
     return "cut: "s + error.what();
   } catch (const ProtocolError& error) {
     return error.what();

@@ -19,7 +19,7 @@ struct Sealing : testing::Test {
   const TemporaryFolder home;
   const fs::path key_file = home.path() / "config/quivane/secrets.key";
   Sealer sealer{key_file};
-  Logged logged;
+  LogCapture logged;
 };
 
 TEST_F(Sealing, OpenNeedsSameKey) {

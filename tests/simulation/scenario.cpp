@@ -46,7 +46,7 @@ class Program {
 
   /// Throws if the core responds with status 500, or has ended.
   Response ask(const std::string& request, const JsonObject& body = {}) const {
-    const Answer answer = core_->client().ask(request, "", body.empty() ? "" : write_json(body, COMPACT));
+    const HttpResponse answer = core_->client().ask(request, "", body.empty() ? "" : write_json(body, COMPACT));
     if (answer.status == 500) {
       throw std::runtime_error(request + " was answered with " + answer.summary());
     }
@@ -60,7 +60,7 @@ class Program {
   /// Throws if the last one has neither been killed nor ended as it should.
   void start() {
     if (core_) {
-      const Ended last = core_->process.wait();
+      const ProcessResult last = core_->process.wait();
       if (last.code != 0 && last.code != -SIGKILL) {
         throw std::runtime_error(fmt::format("the core has ended with {}\n{}", last.code, last.err));
       }

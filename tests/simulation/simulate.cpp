@@ -1,5 +1,5 @@
-// simulate [--seed N] [--rounds N] [--at-once N]: runs random scenarios, several side by side, with seeds from N
-// on. Prints those that broke an invariant, or a single one in any case. CONTRIBUTING.md says how to read that.
+// simulate [--seed N] [--rounds N] [--at-once N]: runs random scenarios, several side by side, with seeds from N on.
+// Prints those that broke an invariant, or a single one in any case. CONTRIBUTING.md says how to read that.
 
 #include <fmt/format.h>
 

@@ -49,7 +49,7 @@ std::string date_of(Version version) {
 std::string tag_of(Version version) { return fmt::format("\"{}-{}\"", version.file, version.number); }
 
 void send_login(LoopbackSite::Visit& visit) {
-  visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>Who are you?</html>");
+  visit.respond("200 OK", "Content-Type: text/html\r\n", "<html>Who are you?</html>");
 }
 
 std::size_t number_after(std::string_view text, std::string_view name) {
@@ -203,7 +203,7 @@ void Site::respond(LoopbackSite::Visit& visit) {
 /// The newest files come first, as on most sites.
 void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const FileRequest& request) {
   if (request.is_refused) {
-    return visit.answer("503 Service Unavailable");
+    return visit.respond("503 Service Unavailable");
   }
   const std::string& target = visit.request().target;
   const std::size_t album = number_after(target, are_news ? "/albums/" : "/gallery/");
@@ -226,7 +226,7 @@ void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const FileReques
     }
   }
   delay_response();
-  visit.answer("200 OK", headers, text::write_json(links, text::COMPACT));
+  visit.respond("200 OK", headers, text::write_json(links, text::COMPACT));
 }
 
 void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const FileRequest& request) {
@@ -236,13 +236,13 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const FileR
   }
   const auto files = this->files();
   if (number >= files.size() || !files[number].is_there) {
-    return visit.answer("404 Not Found");
+    return visit.respond("404 Not Found");
   }
   if (!is_open && has_expired(visit.request().target)) {
-    return visit.answer("410 Gone");
+    return visit.respond("410 Gone");
   }
   if (request.is_refused) {
-    return visit.answer("503 Service Unavailable");
+    return visit.respond("503 Service Unavailable");
   }
 
   const Version version{number, files[number].version};
@@ -251,7 +251,7 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const FileR
     headers += fmt::format("Content-Disposition: attachment; filename=\"{}\"\r\n", files[number].name);
   }
   if (tags_ != Tags::NONE && visit.request().header("if-none-match").ends_with(tag_of(version))) {
-    return visit.answer("304 Not Modified", headers);
+    return visit.respond("304 Not Modified", headers);
   }
   const std::string bytes = bytes_of(version);
   std::string_view rest = bytes;
@@ -259,7 +259,7 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const FileR
   if (const auto part = part_of(visit.request(), version)) {
     const auto [begin, end] = *part;
     if (begin >= bytes.size()) {
-      return visit.answer("416 Range Not Satisfiable", fmt::format("Content-Range: bytes */{}\r\n", bytes.size()));
+      return visit.respond("416 Range Not Satisfiable", fmt::format("Content-Range: bytes */{}\r\n", bytes.size()));
     }
     rest = rest.substr(begin, end - begin);
     status = "206 Partial Content";
@@ -310,11 +310,11 @@ bool Site::has_expired(std::string_view target) const {
 void Site::send_logged_out(LoopbackSite::Visit& visit) const {
   switch (logged_out_) {
     case LoggedOut::REDIRECT:
-      return visit.answer("302 Found", "Location: /login\r\n");
+      return visit.respond("302 Found", "Location: /login\r\n");
     case LoggedOut::PAGE:
       return send_login(visit);
     case LoggedOut::FORBIDDEN:
-      return visit.answer("403 Forbidden");
+      return visit.respond("403 Forbidden");
   }
 }
 

@@ -104,8 +104,8 @@ class Site {
     std::function<void()> action{};
   };
 
-  /// Calls each `action` at its moment, one after the other. Replaces the actions of the last call. Returns once
-  /// none of these is running any more.
+  /// Calls each `action` at its moment, one after the other. Replaces the actions of the last call. Returns once none
+  /// of these is running any more.
   void schedule(std::vector<ScheduledAction> actions);
 
   /// Returns the file of each request so far.

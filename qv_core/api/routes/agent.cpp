@@ -12,7 +12,7 @@ using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 JsonObject agent_connection(const Call& call) {
-  const mcp::Command& bridge = call.services.agent.bridge();
+  const mcp::Command& bridge = call.services.agent.bridge_command();
   return {
       {"command", bridge.command}, {"args", qv_sdk::text::array_of(bridge.args)}, {"platform", platform::os_name()}};
 }

@@ -53,7 +53,7 @@ awaitable<FileLocation> locate_file(const Call& call, std::string project_id, st
     throw http::HttpError(404, NO_FILE);
   }
   const fs::path destination = call.services.projects.get(project_id).destination;
-  loop::ThreadPool* const disk = co_await call.services.disks.of(destination / to_path(*recorded));
+  loop::ThreadPool* const disk = co_await call.services.disks.threads_for(destination / to_path(*recorded));
   auto path = co_await disk->run([=] { return inside_destination(destination, *recorded); });
   if (!path) {
     throw http::HttpError(404, NO_FILE);
@@ -85,10 +85,10 @@ class RecordedFiles {
     const fs::path file = destination_ / to_path(recorded);
     const auto [folder, is_new] = is_elsewhere_.try_emplace(recorded.substr(0, recorded.rfind('/') + 1));
     if (is_new) {
-      folder->second = mounts_.way_off(file.parent_path()).has_value();
+      folder->second = mounts_.path_on_other_disk(file.parent_path()).has_value();
     }
     std::error_code unknown;
-    return !folder->second && !(fs::is_symlink(file, unknown) && mounts_.way_off(file)) &&
+    return !folder->second && !(fs::is_symlink(file, unknown) && mounts_.path_on_other_disk(file)) &&
            !fs::is_regular_file(inside_destination(destination_, recorded).value_or(fs::path()), unknown);
   }
 
@@ -148,7 +148,7 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
                                           {"matched", listing.matched},
                                           {"offset", listing.offset},
                                           {"latest_seq", listing.latest_landed},
-                                          {"counts", (is_running ? counts : counts.at_rest()).to_dict()}});
+                                          {"counts", (is_running ? counts : counts.active_as_pending()).to_dict()}});
   };
   co_return co_await call.services.disks.run(project.destination, std::move(write_response));
 }
@@ -262,7 +262,7 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
   }
   const thumbs::ThumbRequest request{project_dir, item, location.path,
                                      core.projects.get(project_id).plugin_id.value_or("")};
-  auto result = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
+  auto result = co_await loop::with_timeout(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
   if (!result) {
     co_return http::Response{202, {{"Retry-After", "2"}}};
   }

@@ -55,11 +55,12 @@ std::string client_of(const http::Request& request, const Json& message) {
     return std::string(text::trim(bridged));
   }
   if (message["method"] == Json("initialize")) {
-    if (std::string name = mcp::client_of(mcp::given_object(message["params"]).value_or(JsonObject())); !name.empty()) {
+    if (std::string name = mcp::client_of(mcp::optional_object(message["params"]).value_or(JsonObject()));
+        !name.empty()) {
       return name;
     }
   }
-  return std::string(text::cut(request.headers.find("User-Agent").value_or(""), agent::MAX_CLIENT_LENGTH));
+  return std::string(text::truncated(request.headers.find("User-Agent").value_or(""), agent::MAX_CLIENT_LENGTH));
 }
 
 awaitable<std::optional<JsonObject>> handle_one(const Call& call, Json message) {

@@ -104,7 +104,7 @@ awaitable<JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, 
     throw http::HttpError(
         404, fmt::format("plugin {} has no tool {} for the interface", text::quote(plugin_id), text::quote(name)));
   }
-  auto arguments = mcp::given_object(body ? body->move_out("arguments") : text::Json());
+  auto arguments = mcp::optional_object(body ? body->move_out("arguments") : text::Json());
   if (!arguments) {
     throw http::HttpError(400, "arguments must be an object");
   }

@@ -98,7 +98,7 @@ const run::RunStatus* run_in(const run::LatestRuns::ByProject& runs, const Proje
 awaitable<JsonObject> check_for_runs(CoreServices& core, JsonObject body) {
   try {
     co_return co_await core.pool.run([body = std::move(body)]() mutable {
-      qv_sdk::encode_handed(body);
+      qv_sdk::encode_plugin_value(body);
       return std::move(body);
     });
   } catch (const std::invalid_argument& error) {

@@ -178,7 +178,7 @@ JsonObject form_dict(const qv_sdk::AskAbout& plugin_form, const std::map<std::st
   const Translations words{&plugin_form.i18n, locale};
   const auto filled = [&](const qv_sdk::SettingSection& section) {
     const auto answers = stored.find(section.id);
-    return section_dict(section, words, answers == stored.end() ? JsonObject() : answers->second.whole());
+    return section_dict(section, words, answers == stored.end() ? JsonObject() : answers->second.combined());
   };
   JsonObject form{{"sections", array_of(plugin_form.sections, filled)}};
   if (plugin_form.menu) {
@@ -195,7 +195,7 @@ JsonObject form_dict(const qv_sdk::AskAbout& plugin_form, const std::map<std::st
 
 awaitable<JsonObject> list_searches(const Call& call, std::string locale) {
   CoreServices& core = call.services;
-  std::vector<std::pair<InstalledPlugin, questions::Offers>> found;
+  std::vector<std::pair<InstalledPlugin, questions::SearchOffers>> found;
   for (const InstalledPlugin& plugin : core.plugins.installed()) {
     if (plugin.usable()) {
       found.emplace_back(plugin, co_await core.questions.searches(plugin));

@@ -17,7 +17,7 @@ constexpr ClockSeconds RELAY_PING_SECONDS{15.0};
 /// can turn to the one who asked for it.
 std::string asked_by(const JsonObject& body) {
   const Json& name = body["asked_by"];
-  return is_true(name) ? std::string(cut(to_text(name), ASKED_BY_LIMIT)) : "";
+  return is_true(name) ? std::string(truncated(to_text(name), ASKED_BY_LIMIT)) : "";
 }
 
 constexpr std::string_view NO_OFFER = "there is no queue to restore";

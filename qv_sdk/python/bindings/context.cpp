@@ -32,7 +32,8 @@ RunContext::WaitingSource waiting_source(py::function source) {
     JsonArray rows;
     const auto failure = hook.failure_of([&](const py::function& call) {
       auto waiting = call().cast<JsonArray>();
-      encode_handed(messages::progress({}, {}, waiting));  // throws here, or one bad row would cost the whole board
+      encode_plugin_value(
+          messages::progress({}, {}, waiting));  // throws here, or one bad row would cost the whole board
       rows = std::move(waiting);
     });
     if (failure) {

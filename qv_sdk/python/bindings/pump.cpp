@@ -31,7 +31,7 @@ struct PluginWanted : PluginItem {
       throw RecordError("item " + text::repr(key) + ": relative_path must say where the file is to be written");
     }
     PluginItem::check();
-    encode_handed(known);
+    encode_plugin_value(known);
   }
 };
 
@@ -108,8 +108,8 @@ std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, cons
       .destination_root = destination_root,
       .resume = resume,
       .on_existing = text::member_of<transfer::OnExisting>(on_existing).value_or(transfer::OnExisting::RECOGNISE),
-      .numbers = std::move(numbers),
-      .hosts = std::move(hosts),
+      .settings = std::move(numbers),
+      .host_rules = std::move(hosts),
       .connections = connections,
       .hooks = {
           .on_headers = make_hook<std::variant<Download, Abort>, transfer::HeadersView>(

@@ -39,7 +39,7 @@ class RunningServer : public testing::Test {
   }
 
   auto with_services(auto work) {
-    return on_loop(server.executor(), [&] { return work(server.app().services()); });
+    return run_on_loop(server.executor(), [&] { return work(server.app().services()); });
   }
   std::size_t listening() {
     return with_services([](CoreServices& services) { return services.events.listening(); });
@@ -49,7 +49,7 @@ class RunningServer : public testing::Test {
     return Client(static_cast<std::uint16_t>(mcp::listen::read(folder.path()).port), "Authorization: Bearer x\r\n");
   }
 
-  Logged logged;
+  LogCapture logged;
   const TemporaryFolder folder;
   AnnouncingServer server{App({CorePaths::resolve(folder.path()), "x", 0}), check_bind_host("localhost")};
   std::future<void> running = std::async(std::launch::async, [this] { server.run(); });
@@ -91,7 +91,7 @@ TEST_F(RunningServer, EventStreamOverflow) {
     }
   }
   // The events that the client has received, one being sent, 256 in the queue, and the one that overflowed it.
-  const std::size_t got = not_reading.rest().size() / (filling.size() + 45);
+  const std::size_t got = not_reading.read_to_end().size() / (filling.size() + 45);
   EXPECT_NEAR(static_cast<double>(closed_at), static_cast<double>(got + 1 + 256 + 1), 2);
   stop();
   EXPECT_THAT(logged.take(), HasSubstr("closing an events stream that fell behind\n"));
@@ -137,7 +137,7 @@ TEST_F(RunningServer, FlushBeforeResponseOffTheLoop) {
   const auto create = [&] {
     return http_client.ask("POST /api/projects", "", R"({"name": "a", "sources": ["b.example"]})");
   };
-  const Answer created = create();
+  const HttpResponse created = create();
   const std::string project = "/api/projects/" + qv_sdk::text::read_json(created.body)["id"].as<std::string>();
   EXPECT_EQ(created.status, 201);
   EXPECT_EQ(http_client.ask("PATCH " + project, "", R"({"name": "c", "tags": ["d"]})").status, 200);
@@ -158,7 +158,7 @@ TEST_F(RunningServer, StopWithUncancellableTask) {
   with_services([](CoreServices& services) {
     services.background.start([](Broadcaster& events) -> awaitable<void> {
       const Listener uses_the_services = events.join();
-      co_await stubborn(1'000'000);
+      co_await ignore_cancellation(1'000'000);
     }(services.events));
   });
   wait_until([&] { return listening() == 1; });

@@ -17,8 +17,8 @@ using namespace qv_sdk::text;
 /// Returns all that follows an opening brace, so that a mistyped placeholder shows too.
 std::multiset<std::string> placeholders(std::string_view wording) {
   std::multiset<std::string> names;
-  for (cut_off(wording, "{"); !wording.empty(); cut_off(wording, "{")) {
-    names.emplace(cut_off(wording, "}"));
+  for (consume_until(wording, "{"); !wording.empty(); consume_until(wording, "{")) {
+    names.emplace(consume_until(wording, "}"));
   }
   return names;
 }

@@ -65,7 +65,7 @@ class CatalogStoreTest : public testing::Test {
   const TemporaryFolder home;
   const fs::path root = home.path() / "catalog";
   const CatalogStore store{root};
-  Logged logged;
+  LogCapture logged;
 };
 
 TEST_F(CatalogStoreTest, InstallAndReplaceRecipe) {

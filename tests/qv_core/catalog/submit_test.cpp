@@ -50,7 +50,7 @@ class Makers {
  private:
   const LoopbackSite site_{[this](LoopbackSite::Visit& visit) {
     bodies.push_back(visit.read_body());
-    visit.answer("204 No Content");
+    visit.respond("204 No Content");
   }};
 };
 
@@ -95,7 +95,7 @@ TEST(CatalogSubmit, RequestStripsLoginAndQuery) {
     }
   }
 
-  Logged log;
+  LogCapture log;
   EXPECT_EQ(send_request(makers.address(), " it's\n"), R"(not a web address: " it's\n")");
   EXPECT_EQ(send_request(makers.address(), "http://me:secret@www.example.org/token?token", "words"), "");
   EXPECT_EQ(log.take(), "catalogue request: a recipe for example.org sent\n");
@@ -136,12 +136,12 @@ TEST(CatalogSubmit, ResponseStatus) {
   const LoopbackSite site([](LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     visit.read_body();
-    target == "/moved/api/signal"  ? visit.answer("307 Temporary Redirect", "Location: /taken/api/signal\r\n")
-    : target.starts_with("/taken") ? visit.answer("204 No Content")
-    : target.starts_with("/ok")    ? visit.answer("200 OK")
-                                   : visit.answer("500 Internal Server Error");
+    target == "/moved/api/signal"  ? visit.respond("307 Temporary Redirect", "Location: /taken/api/signal\r\n")
+    : target.starts_with("/taken") ? visit.respond("204 No Content")
+    : target.starts_with("/ok")    ? visit.respond("200 OK")
+                                   : visit.respond("500 Internal Server Error");
   });
-  Logged log;
+  LogCapture log;
   EXPECT_EQ(send_signal(site.address("/taken")), "");
   EXPECT_EQ(send_signal(site.address("/moved")), "");
   EXPECT_EQ(send_signal(site.address("/ok")), "signal: gallery entry 12 v3: HTTP 200");

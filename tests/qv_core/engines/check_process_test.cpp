@@ -8,9 +8,9 @@
 namespace qv_core::engines {
 namespace {
 
-using CheckProcess = WithWorkers;
+using CheckProcess = WorkerFixture;
 
-awaitable<FinishedCheck> shell(std::string script, RealSeconds timeout = PATIENCE) {
+awaitable<FinishedCheck> shell(std::string script, RealSeconds timeout = TEST_TIMEOUT) {
   return run_check({"/bin/sh", "-c", std::move(script)}, {{"NAME", "value"}}, timeout);
 }
 

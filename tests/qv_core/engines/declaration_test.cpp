@@ -57,7 +57,7 @@ TEST(EngineDeclaration, DeclaredAndPinnedEngines) {
     return engines_of(qv_sdk::load_manifest(write_plugin(home, "site", "\"engine_updates\": [" + packages + "]")))
         .size();
   };
-  Logged logged;
+  LogCapture logged;
   EXPECT_EQ(engines(""), 0);
   EXPECT_EQ(logged.take(), "");
   const std::string two = R"({"package": "F.oo", "channel": "stable"}, {"package": "Bar", "channel": "nightly"})";

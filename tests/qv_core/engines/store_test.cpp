@@ -48,7 +48,7 @@ class EngineStoreTest : public testing::Test {
   std::vector<std::string> changed;
   EngineStore store{home.path() / "engines", [](const auto& work) { work(); },
                     [this](const std::string& plugin_id) { changed.push_back(plugin_id); }};
-  Logged logged{qv_sdk::LogLevel::INFO};
+  LogCapture logged{qv_sdk::LogLevel::INFO};
 };
 
 TEST_F(EngineStoreTest, LeasedCopiesKept) {

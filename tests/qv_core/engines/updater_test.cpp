@@ -74,7 +74,7 @@ class EngineUpdaterTest : public testing::Test {
                          .now = [this] { return now(); },
                          .executor = loop.get_executor(),
                          .clock = clock}};
-  Logged logged;
+  LogCapture logged;
 };
 
 TEST_F(EngineUpdaterTest, DailyCheckOfEachPlugin) {

@@ -76,7 +76,7 @@ class HttpServer : public testing::Test {
     }
   }
 
-  Logged logged;
+  LogCapture logged;
   loop::EventLoop event_loop;
   std::optional<Server> server;
   bool is_over = false;
@@ -121,14 +121,14 @@ TEST_F(HttpServer, ErrorsAndConnectionClose) {
   for (const auto& [request, status] : cases) {
     Client client(server->port());
     client.send(request);
-    const Answer response = client.receive();
+    const HttpResponse response = client.receive();
     EXPECT_EQ(response.status, status) << request.substr(0, 80);
     EXPECT_EQ(response.header("connection"), "close");
-    EXPECT_EQ(client.rest(), "");
+    EXPECT_EQ(client.read_to_end(), "");
   }
   Client cheated(server->port());
   cheated.send("GET /short HTTP/1.1\r\n\r\n");
-  EXPECT_THAT(cheated.rest(), testing::EndsWith("Content-Length: 8\r\n\r\nhalf"));
+  EXPECT_THAT(cheated.read_to_end(), testing::EndsWith("Content-Length: 8\r\n\r\nhalf"));
 }
 
 TEST_F(HttpServer, TimeoutsOfClients) {
@@ -136,7 +136,7 @@ TEST_F(HttpServer, TimeoutsOfClients) {
   for (const char* unfinished : {"", "GET / HTTP/1.1\r\n", "POST /echo HTTP/1.1\r\nContent-Length: 5\r\n\r\nab"}) {
     Client client(server->port());
     client.send(unfinished);
-    EXPECT_EQ(client.rest(), "");
+    EXPECT_EQ(client.read_to_end(), "");
   }
   Client not_reading(server->port());
   not_reading.send("GET /endless HTTP/1.1\r\n\r\n");
@@ -182,8 +182,8 @@ TEST_F(HttpServer, StopWithOpenConnections) {
 
   stop();
   EXPECT_EQ(slow.receive().summary(), "200 /slow");
-  EXPECT_EQ(idle.rest(), "");
-  EXPECT_EQ(stuck.rest(), "");
+  EXPECT_EQ(idle.read_to_end(), "");
+  EXPECT_EQ(stuck.read_to_end(), "");
   EXPECT_THAT(logged.take(), testing::Not(testing::ContainsRegex("failed|left behind")));
 }
 

@@ -70,7 +70,7 @@ TEST_F(OutputDrainTest, LinesAsValidTextOfLimitedLength) {
   EXPECT_THAT(print(out, "\xa9\n" + std::string(50'000, 'x')), ElementsAre("out|café"));
   EXPECT_THAT(print(out, "\nlast"), ElementsAre("out|" + std::string(8192, 'x') + " [and 41808 more bytes]"));
 
-  Logged logged;
+  LogCapture logged;
   EXPECT_THAT(print(err, "fail\nnext\n"), ElementsAre("err|next"));
   EXPECT_THAT(logged.take(), testing::HasSubstr("the sink has failed"));
 

@@ -37,7 +37,7 @@ class PluginFolderMigration : public testing::Test {
   const TemporaryFolder home;
   const CorePaths paths = CorePaths::resolve(home.path());
   const std::string crawler = "plugin-data/qv-crawler/";
-  Logged logged;
+  LogCapture logged;
 };
 
 TEST_F(PluginFolderMigration, StateFoldersRenamed) {

@@ -27,7 +27,7 @@ class LicenceNotices : public testing::Test {
     for (const fs::directory_entry& entry : fs::directory_iterator(home.path() / folder)) {
       command.push_back(entry.path());
     }
-    EXPECT_EQ(run(command).code, 0);
+    EXPECT_EQ(run_program(command).code, 0);
     return command[4];
   }
 
@@ -97,7 +97,7 @@ TEST_F(LicenceNotices, NewerPackageHidesShippedOne) {
   const fs::path newer = pack("fresher", "fresher.zip");
   EXPECT_THAT(notice_lines({newer}), ElementsAre("an.engine 2: ", "other 1: ", "zlib 2: "));
 
-  Logged warnings;
+  LogCapture warnings;
   EXPECT_THAT(notice_lines({home.path() / "gone.zip"}), ElementsAre("An_Engine 1: ", "other 1: "));
   EXPECT_THAT(warnings.take(), HasSubstr("gone.zip"));
 }
@@ -110,7 +110,7 @@ TEST_F(LicenceNotices, DamagedArchives) {
 
   rusage before{};
   getrusage(RUSAGE_SELF, &before);
-  Logged warnings;
+  LogCapture warnings;
   const auto is_left_out = [&](const std::string& damaged) {
     home.write("libs/bad.zip", damaged);
     const std::vector<std::string> lines = notice_lines();

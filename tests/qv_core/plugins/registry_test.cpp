@@ -49,7 +49,7 @@ class PluginRegistryTest : public testing::Test {
  protected:
   const TemporaryFolder home;
   const fs::path root = home.path() / "plugins";
-  Logged logged;
+  LogCapture logged;
   loop::EventLoop loop;
 };
 

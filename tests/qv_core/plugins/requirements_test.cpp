@@ -74,13 +74,13 @@ engine.mount(libs)
 own = "above beside text bare native packed single packed_native implied listed bare/part certifi qv_sdk qv_core"
 print(json.dumps({name: bool(importlib.util.find_spec(name)) for name in [*own.split(), *sys.stdlib_module_names]}))
 )");
-  const Ended worker = run({PROGRAM, "--run-worker", script});
+  const ProcessResult worker = run_program({PROGRAM, "--run-worker", script});
   ASSERT_EQ(worker.code, 0) << worker.err;
   const Json found = read_json(worker.out);
   ASSERT_EQ(repr(JsonArray{found["packed"], found["above"]}), "[True, False]");
 
   const qv_sdk::Manifest manifest = qv_sdk::load_manifest(folder);
-  const Logged warnings;
+  const LogCapture warnings;
   for (const auto& [name, is_found] : found.as<JsonObject>()) {
     EXPECT_EQ(is_importable(name, manifest), is_found.as<bool>()) << name;
   }

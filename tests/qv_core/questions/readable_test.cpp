@@ -48,7 +48,7 @@ TEST(PluginAnswerForm, UnreadableFieldsDropped) {
        "s: c; ", "kept 1 of 1"},
   };
   for (const auto& [schema, expected, warning] : cases) {
-    Logged logged;
+    LogCapture logged;
     std::string kept;
     for (const qv_sdk::SettingSection& read : readable_sections(read_json(schema), "p")) {
       kept += read.id + ":";
@@ -66,7 +66,7 @@ TEST(PluginAnswerForm, UnreadableFieldsDropped) {
 TEST(PluginAnswerForm, InvalidDictionary) {
   EXPECT_EQ(readable_words(read_json(R"({"en": {"k": "Word"}})"), "p").find("en", "k"), "Word");
   for (const char* dictionary : {"null", R"({"en": {"k": "Word"}, "de": []})"}) {
-    Logged logged;
+    LogCapture logged;
     EXPECT_EQ(readable_words(read_json(dictionary), "p"), qv_sdk::i18n::Tables());
     EXPECT_THAT(logged.take(), testing::StartsWith("plugin p answered ask_about with an unreadable dictionary\n"));
   }

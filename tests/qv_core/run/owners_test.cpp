@@ -47,7 +47,7 @@ TEST(Owners, LockFolderTimeoutIfDiskOfLockedProjectHangs) {
       return nobody;
     };
     auto lock = co_await reservations.lock_folder(neighbour.id, none, loop::NEVER);
-    loop::ThreadPool* const threads = co_await disks.of(neighbour.destination);
+    loop::ThreadPool* const threads = co_await disks.threads_for(neighbour.destination);
     std::vector<awaitable<void>> works;
     works.reserve(DiskThreads::MAX_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MAX_THREADS; ++i) {
@@ -59,7 +59,7 @@ TEST(Owners, LockFolderTimeoutIfDiskOfLockedProjectHangs) {
       EXPECT_TRUE(co_await waiting.lock_folder());
       disk_is_back.count_down();
     }(owners, is_back, lock));
-    co_await loop::all(std::move(works));
+    co_await loop::when_all(std::move(works));
     co_await disks.close();
   }());
 }

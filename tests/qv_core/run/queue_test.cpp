@@ -26,7 +26,7 @@ class RunQueueTest : public testing::Test {
   const std::filesystem::path file = home.path() / "new/queue.json";
   qv_sdk::loop::EventLoop loop;
   RunQueue queue{file, loop.executor(), loop.pool()};
-  Logged logged;
+  LogCapture logged;
 };
 
 TEST_F(RunQueueTest, OrderPositionsAndSavedFile) {

@@ -64,7 +64,7 @@ class ProjectRegistryTest : public testing::Test {
   storage::Database db = storage::open_project_db(home.path());
   std::optional<ProjectRegistry> site{std::in_place, db, "site", home.path()};
   std::optional<ProjectRegistry> other{std::in_place, db, "other", home.path()};
-  Logged logged{qv_sdk::LogLevel::WARNING};
+  LogCapture logged{qv_sdk::LogLevel::WARNING};
   std::size_t length = 0;
 };
 
@@ -169,7 +169,7 @@ TEST_F(ProjectRegistryTest, ThumbnailStateByFileVersion) {
     return fmt::format("{}{}{}", known.has_file() ? "file" : "", known.fresh() ? " fresh" : "",
                        known.refused() ? " refused" : "");
   };
-  const auto note = [&](const qv_core::thumbs::Findings& found) {
+  const auto note = [&](const qv_core::thumbs::MediaProperties& found) {
     site->thumbs().note(std::vector<ThumbRecords::Outcome>{{"k", found}});
   };
   constexpr auto LEARNED = "width, height, duration, category, updated_at";

@@ -22,7 +22,7 @@ using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 using testing::ElementsAre;
 
-class SettingsSaverTest : public WithWorkers {
+class SettingsSaverTest : public WorkerFixture {
  protected:
   SettingsSaverTest() {
     methods.writes_through([&](std::string owner, JsonObject values) {
@@ -126,7 +126,7 @@ TEST_F(SettingsSaverTest, ValidateAndStore) {
               "{'speed': 2, 'key': 'S3CRET'}");
     co_await saver.reset(plugin, "key");
     EXPECT_EQ(plugin_checks, 2);
-    EXPECT_EQ(repr(settings.store().all_for(plugin).whole()), "{'speed': 2}");
+    EXPECT_EQ(repr(settings.store().all_for(plugin).combined()), "{'speed': 2}");
   });
 }
 

@@ -41,7 +41,7 @@ struct Migrations : testing::Test {
 };
 
 TEST_F(Migrations, StepsRunOnce) {
-  Logged logged;
+  LogCapture logged;
   open_database(file, std::span(BOTH).first(1));
   EXPECT_EQ(logged.take(), "applying migration 1: a table\n");
   Database db = open_database(file, BOTH);

@@ -34,12 +34,12 @@ TEST(Pattern, SameMatchesAsPython) {
                               "a{,b}"};
   const JsonArray values = {"",    "a",   "ab", "a\n", "a\r", "é", "Éa",  "٣٣",
                             "123", "a{,", "\v", "\n",  "a]",  "]", "\\Z", "a{,b}"};
-  const Ended python = run({PLAIN_PYTHON, "-I", "-c", R"(
+  const ProcessResult python = run_program({PLAIN_PYTHON, "-I", "-c", R"(
 import json, re, sys
 patterns, values = json.loads(sys.argv[1])
 print(json.dumps({pattern: [value for value in values if re.fullmatch(pattern, value)] for pattern in patterns}))
 )",
-                            write_json(JsonArray{patterns, values}, SPACED_ASCII)});
+                                            write_json(JsonArray{patterns, values}, SPACED_ASCII)});
   ASSERT_EQ(python.code, 0) << python.err;
   const Json expected = read_json(python.out);
   for (const Json& pattern : patterns) {

@@ -6,7 +6,7 @@
 namespace qv_core::thumbs {
 namespace {
 
-using ProjectCovers = WithWorkers;
+using ProjectCovers = WorkerFixture;
 
 TEST_F(ProjectCovers, ManySavedAtOnce) {
   const TemporaryFolder projects;
@@ -26,7 +26,7 @@ TEST_F(ProjectCovers, ManySavedAtOnce) {
     for (const char* picture : {"photo.jpg", "cut.png", "photo.gif", "photo.png", "photo.webp"}) {
       all.start(make(picture));
     }
-    EXPECT_TRUE(co_await all.wait(loop::after(PATIENCE)));
+    EXPECT_TRUE(co_await all.wait(loop::after(TEST_TIMEOUT)));
     EXPECT_EQ(made, 4);  // "cut.png" has no picture in it
     co_await drawing.close();
     co_await until([] { return !has_children(); });

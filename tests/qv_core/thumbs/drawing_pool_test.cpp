@@ -5,7 +5,7 @@
 namespace qv_core::thumbs {
 namespace {
 
-using DrawingPoolTest = WithWorkers;
+using DrawingPoolTest = WorkerFixture;
 
 TEST_F(DrawingPoolTest, IdleProcessesEnd) {
   run([&]() -> awaitable<void> {

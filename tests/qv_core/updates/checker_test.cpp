@@ -74,7 +74,7 @@ class UpdateCheckerTest : public testing::Test {
   std::string requests;
   std::string changes;
   std::optional<UpdateChecker> checker;
-  Logged logged;
+  LogCapture logged;
 };
 
 TEST_F(UpdateCheckerTest, DailyCheckAndFirstCheck) {

@@ -24,7 +24,7 @@ std::string check(const std::string& feed, bool is_new_installation = false) {
 }
 
 TEST(UpdateFeed, RequestAddressAndHeaders) {
-  const LoopbackSite feed([](LoopbackSite::Visit& visit) { visit.answer("404 Not Found"); });
+  const LoopbackSite feed([](LoopbackSite::Visit& visit) { visit.respond("404 Not Found"); });
   check(feed.address(""));
   check(feed.address(""), true);
   const std::vector<LoopbackSite::Request> requests = feed.requests();
@@ -58,9 +58,9 @@ TEST(UpdateFeed, ResponsesAndErrors) {
   };
   for (const auto& [status, body, found, logged] : cases) {
     const LoopbackSite feed([answer = std::pair(status, body)](LoopbackSite::Visit& visit) {
-      visit.answer(answer.first, "Location: /elsewhere\r\n", answer.second);
+      visit.respond(answer.first, "Location: /elsewhere\r\n", answer.second);
     });
-    Logged log;
+    LogCapture log;
     EXPECT_EQ(check(feed.address("")), found);
     EXPECT_EQ(log.take(), logged);
     EXPECT_EQ(feed.requests().size(), 1);

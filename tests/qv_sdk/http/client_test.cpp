@@ -90,7 +90,7 @@ std::string outcome(Request request) {
       result = std::to_string(response.status()) + ' ';
       co_await read_into(result, response);
     } catch (const RequestError& failure) {
-      result += ' ' + name_of(failure.trouble());
+      result += ' ' + name_of(failure.kind());
     }
   });
   return result;
@@ -144,14 +144,14 @@ TEST_F(HttpClient, ResponseBodiesAndErrors) {
 TEST_F(HttpClient, TruncatedTlsResponse) {
   const auto cut = [](Visit& visit) {
     visit.send("HTTP/1.1 200 OK\r\n\r\nhalf");
-    visit.cut_wire();
+    visit.abort_connection();
   };
   const LoopbackSite site(cut, "127.0.0.1", trusted);
   EXPECT_EQ(outcome({.url = site.address()}), "200 half CUT_SHORT");
 }
 
 TEST_F(HttpClient, InvalidCertificatesUrlsAndHeaders) {
-  const auto greet = [](Visit& visit) { visit.answer("200 OK", "", "hello"); };
+  const auto greet = [](Visit& visit) { visit.respond("200 OK", "", "hello"); };
   const LoopbackSite site(greet);
   const LoopbackSite safe_site(greet, "127.0.0.1", trusted);
   const LoopbackSite other_name(greet, "127.0.0.2", trusted);
@@ -181,7 +181,7 @@ TEST_F(HttpClient, InvalidCertificatesUrlsAndHeaders) {
 
 TEST_F(HttpClient, RequestAndResponseHeaders) {
   const LoopbackSite site([](Visit& visit) {
-    visit.answer("200 OK", "Set-Cookie: a=1\r\nETag:  \"x\" \r\nset-cookie: b=2\r\nX-None:\r\n", "hello");
+    visit.respond("200 OK", "Set-Cookie: a=1\r\nETag:  \"x\" \r\nset-cookie: b=2\r\nX-None:\r\n", "hello");
   });
   run([&](Client& client) -> awaitable<void> {
     const Response response =
@@ -197,7 +197,7 @@ TEST_F(HttpClient, RequestAndResponseHeaders) {
 }
 
 TEST_F(HttpClient, ConnectRightAfterNameLookup) {
-  const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
+  const LoopbackSite site([](Visit& visit) { visit.respond("200 OK", "", "hello"); });
   run([&](Client& client) -> awaitable<void> {
     RealSeconds shortest = 1h;
     for (int i = 0; i < 10; ++i) {
@@ -228,7 +228,7 @@ class UnresponsiveHost {
 };
 
 TEST_F(HttpClient, NextAddressAfterConnectTimeout) {
-  const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
+  const LoopbackSite site([](Visit& visit) { visit.respond("200 OK", "", "hello"); });
   const UnresponsiveHost dead(site.port());
   EXPECT_EQ(outcome({.url = fmt::format("http://x.two.test:{}/", site.port()), .connect_timeout = 1s}), "200 hello");
 }
@@ -238,7 +238,7 @@ TEST_F(HttpClient, DropsDeadConnection) {
     GTEST_SKIP() << "only root can cut a connection here";
   }
   const LoopbackSite site([](Visit& visit) {
-    visit.answer("200 OK", "", std::to_string(visit.request().connection));
+    visit.respond("200 OK", "", std::to_string(visit.request().connection));
     if (visit.request().target == "/last") {
       visit.lose_connection();
     }
@@ -252,7 +252,7 @@ TEST_F(HttpClient, DropsDeadConnection) {
 
 TEST_F(HttpClient, ProxyFromEnvironment) {
   const LoopbackSite proxy([](Visit& visit) {
-    visit.request().method == "CONNECT" ? visit.answer("403 Forbidden") : visit.answer("200 OK", "", "passed on");
+    visit.request().method == "CONNECT" ? visit.respond("403 Forbidden") : visit.respond("200 OK", "", "passed on");
   });
   setenv("http_proxy", proxy.address().c_str(), 1);
   setenv("https_proxy", proxy.address().c_str(), 1);
@@ -300,7 +300,7 @@ TEST_F(HttpClient, ConnectionReuse) {
     if (target == "/dead" && ++visits == 1) {  // as a server that has just stopped waiting for another request
       return visit.hang_up();
     }
-    visit.answer("200 OK", "", target == "/long" ? long_body : short_body);
+    visit.respond("200 OK", "", target == "/long" ? long_body : short_body);
   });
   run([&](Client& client) -> awaitable<void> {
     EXPECT_EQ(co_await body_of(client, site.address("/read")), short_body);
@@ -334,7 +334,7 @@ TEST_F(HttpClient, CancelClosesConnection) {
   for (const char* target : {"/open", "/read"}) {
     run([&](Client& client) -> awaitable<void> {
       const loop::Deadline start = loop::now();
-      EXPECT_FALSE(co_await loop::with_limit(body_of(client, site.address(target)), 50ms));
+      EXPECT_FALSE(co_await loop::with_timeout(body_of(client, site.address(target)), 50ms));
       EXPECT_LT(loop::now() - start, 1s);
       while (closed == 0 && loop::now() - start < 5s) {
         co_await loop::sleep(1ms);
@@ -378,7 +378,7 @@ TEST_F(HttpClient, PostIsSentOnce) {
     if (visit.request().method == "POST") {
       bodies.push_back(visit.read_body());
     }
-    visit.request().target == "/dead" ? visit.hang_up() : visit.answer("200 OK", "", "hello");
+    visit.request().target == "/dead" ? visit.hang_up() : visit.respond("200 OK", "", "hello");
   });
   run([&](Client& client) -> awaitable<void> {
     for (const std::string& body : {large, std::string(), std::string("a\0b", 3)}) {
@@ -409,12 +409,12 @@ TEST_F(HttpClient, ResponseBeforePostIsRead) {
 TEST_F(HttpClient, FetchWithRedirectsAndMaxSize) {
   const LoopbackSite site([](Visit& visit) {
     const std::string& target = visit.request().target;
-    target == "/found"     ? visit.answer("201 Created", "", "0123456789")
-    : target == "/large"   ? visit.answer("200 OK", "", "0123456789+")
-    : target == "/missing" ? visit.answer("404 Not Found")
-    : target == "/moved"   ? visit.answer("307 Temporary Redirect", "Location: found\r\n")
-    : target == "/away"    ? visit.answer("302 Found", "Location: file:///etc/passwd\r\n")
-                           : visit.answer("301 Moved Permanently", "Location: /circle\r\n");
+    target == "/found"     ? visit.respond("201 Created", "", "0123456789")
+    : target == "/large"   ? visit.respond("200 OK", "", "0123456789+")
+    : target == "/missing" ? visit.respond("404 Not Found")
+    : target == "/moved"   ? visit.respond("307 Temporary Redirect", "Location: found\r\n")
+    : target == "/away"    ? visit.respond("302 Found", "Location: file:///etc/passwd\r\n")
+                           : visit.respond("301 Moved Permanently", "Location: /circle\r\n");
   });
   const std::pair<std::string, std::string> cases[] = {{"/found", "0123456789"}, {"/moved", "0123456789"},
                                                        {"/large", "RESPONSE"},   {"/missing", "RESPONSE"},
@@ -425,7 +425,7 @@ TEST_F(HttpClient, FetchWithRedirectsAndMaxSize) {
       try {
         outcome = co_await fetch(client, {.url = site.address(target)}, 10);
       } catch (const RequestError& failure) {
-        outcome = name_of(failure.trouble());
+        outcome = name_of(failure.kind());
       }
       EXPECT_EQ(outcome, expected) << target;
     });
@@ -439,12 +439,12 @@ TEST_F(HttpClient, GzipDecoding) {
       28);  // "hello", 20 times
   const LoopbackSite site([&](Visit& visit) {
     const std::string& target = visit.request().target;
-    visit.answer("200 OK", "Content-Encoding: gzip\r\n",
-                 target == "/twice"  ? packed + packed
-                 : target == "/cut"  ? packed.substr(0, 20)
-                 : target == "/none" ? ""
-                 : target == "/else" ? "hello"
-                                     : packed);
+    visit.respond("200 OK", "Content-Encoding: gzip\r\n",
+                  target == "/twice"  ? packed + packed
+                  : target == "/cut"  ? packed.substr(0, 20)
+                  : target == "/none" ? ""
+                  : target == "/else" ? "hello"
+                                      : packed);
   });
   EXPECT_EQ(outcome({.url = site.address()}), "200 " + packed);
   const std::string decoded = outcome({.url = site.address(), .decodes = true});
@@ -472,9 +472,9 @@ TEST_F(HttpClient, PostAfterRedirect) {
     const std::string body = request.method == "POST" ? visit.read_body() : "";
     if (request.target == "/end") {
       arrived = fmt::format("{} {} {}", request.method, request.header("Content-Type"), body);
-      return visit.answer("204 No Content");
+      return visit.respond("204 No Content");
     }
-    visit.answer(request.target.substr(1) + " Moved", "Location: /end\r\n");
+    visit.respond(request.target.substr(1) + " Moved", "Location: /end\r\n");
   });
   for (const int status : {301, 302, 303, 307, 308}) {
     run([&](Client& client) -> awaitable<void> {
@@ -487,9 +487,10 @@ TEST_F(HttpClient, PostAfterRedirect) {
 }
 
 TEST_F(HttpClient, RedirectFromHttpsToHttp) {
-  const LoopbackSite open_site([](Visit& visit) { visit.answer("200 OK"); });
-  const LoopbackSite site([&](Visit& visit) { visit.answer("302 Found", "Location: " + open_site.address() + "\r\n"); },
-                          "127.0.0.1", trusted);
+  const LoopbackSite open_site([](Visit& visit) { visit.respond("200 OK"); });
+  const LoopbackSite site(
+      [&](Visit& visit) { visit.respond("302 Found", "Location: " + open_site.address() + "\r\n"); }, "127.0.0.1",
+      trusted);
   run([&](Client& client) -> awaitable<void> {
     EXPECT_EQ((co_await follow(client, {.url = site.address()})).response.status(), 200);
     try {

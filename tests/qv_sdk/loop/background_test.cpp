@@ -26,7 +26,7 @@ awaitable<void> fail(std::string why) {
 
 /// Starts the work as a task, lets it begin, and stops it. Returns its failure, and then what was logged.
 std::string result_of_stopping(const std::function<awaitable<void>(ThreadPool&)>& work, RealSeconds ceiling) {
-  Logged logged;
+  LogCapture logged;
   EventLoop loop;
   const std::string failure = refusal<std::runtime_error>([&] {
     loop.run([&]() -> awaitable<void> {
@@ -39,9 +39,9 @@ std::string result_of_stopping(const std::function<awaitable<void>(ThreadPool&)>
 }
 
 TEST(StopBackground, RepeatsCancelUntilCeiling) {
-  EXPECT_EQ(result_of_stopping([](auto&) { return stubborn(3); }, 15s), "(not refused)\n");
+  EXPECT_EQ(result_of_stopping([](auto&) { return ignore_cancellation(3); }, 15s), "(not refused)\n");
   EXPECT_EQ(result_of_stopping([](auto&) { return fail("died days ago"); }, 15s), "died days ago\n");
-  EXPECT_EQ(result_of_stopping([](auto&) { return stubborn(1000); }, 1s),
+  EXPECT_EQ(result_of_stopping([](auto&) { return ignore_cancellation(1000); }, 1s),
             "(not refused)\nupdate-check did not stop 1 s after it was cancelled; left behind\n");
 }
 
@@ -75,7 +75,7 @@ TEST(StopBackground, ClosesTaskGroup) {
 }
 
 TEST(PeriodicTask, ContinuesAfterFailureAndWakes) {
-  Logged logged;
+  LogCapture logged;
   boost::asio::io_context context;
   TestClock clock(context);
   std::vector<double> calls;
@@ -98,7 +98,7 @@ TEST(PeriodicTask, ContinuesAfterFailureAndWakes) {
 }
 
 TEST(CloseInOrder, RunsAllStepsAfterFailure) {
-  Logged logged;
+  LogCapture logged;
   EventLoop loop;
   auto closing = close_in_order({{"one", [] { return fail("first"); }}, {"two", [] { return fail("second"); }}});
   EXPECT_EQ(refusal<std::runtime_error>([&] { loop.run(std::move(closing)); }), "first");

@@ -6,13 +6,13 @@
 #include "qv_sdk/loop/task.hpp"
 
 /// Does something on the thread of a loop that runs beside the test, and waits for its result.
-auto on_loop(const qv_sdk::loop::Executor& executor, auto work) {
+auto run_on_loop(const qv_sdk::loop::Executor& executor, auto work) {
   const auto as_coroutine = [&]() -> qv_sdk::awaitable<decltype(work())> { co_return work(); };
   return boost::asio::co_spawn(executor, as_coroutine, boost::asio::use_future).get();
 }
 
 /// A wait that swallows so many cancellings.
-inline qv_sdk::awaitable<void> stubborn(int times) {
+inline qv_sdk::awaitable<void> ignore_cancellation(int times) {
   for (; times > 0; --times) {
     try {
       co_await qv_sdk::loop::sleep(std::chrono::hours(1));

@@ -57,7 +57,7 @@ TEST_F(Coroutines, FinallyAfterSuccessFailureAndCancel) {
       {nullptr, nullptr, 15, "ended at 20; 7 at 20; cancelled at 20; ", ""},
   };
   for (const auto& expected : cases) {
-    Logged logged;
+    LogCapture logged;
     began = clock.monotonic();
     tasks.start(noting([&]() -> awaitable<void> {
       const auto value = co_await finally(work(expected.work_fails), [&]() -> awaitable<void> {
@@ -79,7 +79,7 @@ TEST_F(Coroutines, FinallyAfterSuccessFailureAndCancel) {
 TEST_F(Coroutines, TimeoutReturnsValueOrNothing) {
   const auto limited = [&](double timeout, const char* failure = nullptr) {
     tasks.start(noting([=, this]() -> awaitable<void> {
-      const auto value = co_await with_limit(work(failure), clock, ClockSeconds(timeout));
+      const auto value = co_await with_timeout(work(failure), clock, ClockSeconds(timeout));
       note(value ? std::to_string(**value) : "nothing");
     }));
   };
@@ -97,7 +97,8 @@ TEST_F(Coroutines, TimeoutReturnsValueOrNothing) {
 TEST_F(Coroutines, TimeoutWaitsForCleanup) {
   tasks.start(noting([&]() -> awaitable<void> {
     const auto cleanup = [&] { return clock.sleep(ClockSeconds(3)); };
-    note(co_await with_limit(finally(clock.sleep(ClockSeconds(10)), cleanup), clock, ClockSeconds(5)) ? "done" : "cut");
+    note(co_await with_timeout(finally(clock.sleep(ClockSeconds(10)), cleanup), clock, ClockSeconds(5)) ? "done"
+                                                                                                        : "cut");
   }));
   clock.advance(100);
   EXPECT_EQ(events, "cut at 8; ");
@@ -117,7 +118,7 @@ TEST_F(Coroutines, WaitForAllOrFirstFailure) {
           throw std::runtime_error("failed");
         }(clock, ClockSeconds(failing)));
       }
-      co_await all(std::move(works));
+      co_await when_all(std::move(works));
       note("all");
     }));
     clock.advance(10);

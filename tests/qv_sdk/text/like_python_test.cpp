@@ -144,7 +144,7 @@ Lines about_json(std::string_view bytes, JsonRules rules) {
     return {error.what()};
   }
   Lines about = {repr(value), std::string(type_name(value)), repr(is_true(value))};
-  for (const JsonForm form : {COMPACT, SPACED, SPACED_ASCII, INDENTED, INDENTED_ASCII}) {
+  for (const JsonFormat form : {COMPACT, SPACED, SPACED_ASCII, INDENTED, INDENTED_ASCII}) {
     try {
       about.push_back(write_json(value, form));
     } catch (const JsonError&) {
@@ -161,7 +161,7 @@ Lines about_text(std::string_view text) {
           casefold(text),
           std::string(trim(text)),
           fmt::to_string(fmt::join(words(text), "|")),
-          std::string(cut(text, 3)),
+          std::string(truncated(text, 3)),
           std::to_string(length(text))};
 }
 
