@@ -14,7 +14,7 @@ namespace asio = boost::asio;
 namespace {
 
 /// No timer counts the time for which the machine has slept, so a long wait is made of short ones.
-class SleeplessClock final : public ScaledClock {
+class BoottimeClock final : public ScaledClock {
  public:
   using ScaledClock::ScaledClock;
 
@@ -52,7 +52,7 @@ Clock& system_clock() {
 }
 
 Clock& boottime_clock() {
-  static Clock& clock = *new SleeplessClock(clock_scale());
+  static Clock& clock = *new BoottimeClock(clock_scale());
   return clock;
 }
 

@@ -8,12 +8,12 @@
 namespace qv_core::http {
 namespace {
 
-struct Known {
+struct MediaType {
   std::string_view extension;
   std::string_view type;
 };
 
-constexpr Known KNOWN[] = {
+constexpr MediaType MEDIA_TYPES[] = {
     {"3gp", "video/3gpp"},
     {"7z", "application/x-7z-compressed"},
     {"aac", "audio/aac"},
@@ -84,8 +84,8 @@ constexpr Known KNOWN[] = {
 
 std::string_view media_type_of(const std::filesystem::path& path) {
   const std::string extension = qv_sdk::extension_of(path.filename().string());
-  const Known* const found = std::ranges::find(KNOWN, extension, &Known::extension);
-  return found == std::end(KNOWN) ? DEFAULT_TYPE : found->type;
+  const MediaType* const found = std::ranges::find(MEDIA_TYPES, extension, &MediaType::extension);
+  return found == std::end(MEDIA_TYPES) ? DEFAULT_TYPE : found->type;
 }
 
 }  // namespace qv_core::http

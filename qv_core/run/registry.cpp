@@ -159,14 +159,14 @@ std::int64_t size_on_record(const JsonObject& record, const FoundFile& file) {
   return to_integer(record["size"]).value_or(file.size);
 }
 
-struct Landing {
+struct LandedRow {
   std::string path;
   std::optional<std::int64_t> size;
   std::string updated_at;
 };
 
 /// Gives a landed file its name back if it still lies under that of its partial file. Returns whether it did.
-bool restore_name(const fs::path& destination, const Landing& landed) {
+bool restore_name(const fs::path& destination, const LandedRow& landed) {
   const std::string part = qv_sdk::transfer::part_of(landed.path);
   if (cleanup::is_there(destination / to_path(landed.path)) || !cleanup::is_there(destination / to_path(part))) {
     return false;
@@ -815,14 +815,14 @@ void ProjectRegistry::restore_names() {
   std::int64_t restored = 0;
   auto before = std::numeric_limits<std::int64_t>::max();
   do {
-    std::vector<Landing> landings;  // read first: no query stays open while this waits for the disk
+    std::vector<LandedRow> rows;  // read first: no query stays open while this waits for the disk
     for (const Row& row : db_.query("SELECT path, size, updated_at, landed_seq FROM item "
                                     "WHERE landed_seq < ? AND path IS NOT NULL ORDER BY landed_seq DESC LIMIT ?",
                                     before, BATCH_SIZE)) {
-      landings.push_back({row.get<std::string>(0), row.get<std::optional<std::int64_t>>(1), row.get<std::string>(2)});
+      rows.push_back({row.get<std::string>(0), row.get<std::optional<std::int64_t>>(1), row.get<std::string>(2)});
       before = row.get<std::int64_t>(3);
     }
-    restored = std::ranges::count_if(landings, [&](const Landing& each) { return restore_name(destination_, each); });
+    restored = std::ranges::count_if(rows, [&](const LandedRow& each) { return restore_name(destination_, each); });
   } while (restored > 0);
 }
 

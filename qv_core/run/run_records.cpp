@@ -5,7 +5,7 @@
 namespace qv_core::run {
 namespace {
 
-constexpr qv_sdk::Logger LOG("qv_core.run.open_records");
+constexpr qv_sdk::Logger LOG("qv_core.run.run_records");
 
 }  // namespace
 

@@ -13,7 +13,7 @@ namespace {
 namespace fs = std::filesystem;
 using qv_sdk::text::JsonObject;
 
-constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
+constexpr qv_sdk::Logger LOG("qv_core.settings.saver");
 
 /// Creates the downloads folder that a person has picked, since a run creates no folder whose parent is missing.
 /// Creates nothing above it: a missing parent is a typing error, or a disk that isn't plugged in.

@@ -9,7 +9,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr qv_sdk::Logger LOG("qv_core.storage.spare_room");
+constexpr qv_sdk::Logger LOG("qv_core.storage.reserved_space");
 
 }  // namespace
 

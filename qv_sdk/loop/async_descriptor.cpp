@@ -17,13 +17,13 @@ struct AsyncDescriptor::State : std::enable_shared_from_this<State> {
   ~State() { watcher.release(); }  // ends the waits, and leaves the closing to the owner
 
   awaitable<void> until(stream_descriptor::wait_type readiness) {
-    checker.check_thread("a Watched");
+    checker.check_thread("an AsyncDescriptor");
     return watcher.async_wait(readiness, USE_AWAITABLE);
   }
 
   /// Calls `then` also if the wait fails: the next read or write tells why.
   void wait(stream_descriptor::wait_type readiness, std::function<void()> then) {
-    checker.check_thread("a Watched");
+    checker.check_thread("an AsyncDescriptor");
     watcher.async_wait(readiness, [state = weak_from_this(), then = std::move(then)](boost::system::error_code) {
       if (!state.expired()) {
         then();

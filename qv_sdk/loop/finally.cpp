@@ -13,7 +13,7 @@ namespace {
 
 namespace asio = boost::asio;
 
-constexpr Logger LOG("qv_sdk.loop.ending");
+constexpr Logger LOG("qv_sdk.loop.finally");
 
 class ShieldedWork {
  public:

@@ -13,7 +13,7 @@
 namespace qv_sdk::loop {
 namespace {
 
-constexpr Logger LOG("qv_sdk.loop.pool");
+constexpr Logger LOG("qv_sdk.loop.thread_pool");
 
 constexpr std::chrono::seconds CLOSE_TIMEOUT(1);
 

@@ -52,13 +52,13 @@ Ownership CoreItems::reserve_name(const std::string& key, const std::string& nam
                                                              {{"path", name}, {"key", key}, {"is_there", is_there}}));
 }
 
-std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {
+std::optional<RecordedFile> CoreItems::file_of(const std::string& key) const {
   for (const JsonObject& item : query({{"keys", JsonArray{key}}, {"state", "done"}, {"versions", true}})) {
     if (auto name = text::optional_text(item["path"])) {
-      return OnRecord{.name = *std::move(name),
-                      .url = text::to_text(item["url"]),
-                      .size = to_integer(item["size"]),
-                      .version = Version::from_json(item["version"])};
+      return RecordedFile{.name = *std::move(name),
+                          .url = text::to_text(item["url"]),
+                          .size = to_integer(item["size"]),
+                          .version = Version::from_json(item["version"])};
     }
   }
   return std::nullopt;

@@ -14,7 +14,7 @@
 namespace qv_sdk::transfer {
 
 /// Asks the core about the project's items. Every call blocks until the answer comes, and throws as
-/// `RunContext::call_patiently` does. The answers include all that was emitted before.
+/// `RunContext::call_without_timeout` does. The answers include all that was emitted before.
 class CoreItems {
  public:
   explicit CoreItems(std::shared_ptr<RunContext> context) : context_(std::move(context)) {}
@@ -33,7 +33,7 @@ class CoreItems {
   Ownership reserve_name(const std::string& key, const std::string& name, bool is_there) const;
 
   /// Returns `std::nullopt` if the project doesn't have the file.
-  std::optional<OnRecord> file_of(const std::string& key) const;
+  std::optional<RecordedFile> file_of(const std::string& key) const;
 
   /// Blocks until the core has all that was emitted on record.
   void catch_up() const;

@@ -192,7 +192,7 @@ awaitable<Place> Destination::place_for(const Wanted& file, std::string planned)
   co_return co_await place_for(file.key(), std::move(planned), copy);
 }
 
-awaitable<std::optional<Place>> Destination::place_on_record(std::string key, OnRecord file) {
+awaitable<std::optional<Place>> Destination::place_on_record(std::string key, RecordedFile file) {
   const std::string& name = file.name;
   auto place = co_await find_leftover(key, name);
   if (place && place->presence == Presence::LANDED) {

@@ -31,7 +31,7 @@ enum class OnExisting { RECOGNISE, REFRESH, BOTH };
 constexpr auto texts_of(OnExisting) { return std::to_array<std::string_view>({"recognise", "refresh", "both"}); }
 
 /// What the core has on record of a file that the project has.
-struct OnRecord {
+struct RecordedFile {
   std::string name;
   std::string url{};  ///< from which its latest version has come
   std::optional<std::int64_t> size{};
@@ -139,7 +139,7 @@ class Destination {
 
   /// Returns the place of a file that the project has already, at exactly that name, or `std::nullopt` if it isn't
   /// there. Throws work::PermanentError if another project has that name on record for another file.
-  awaitable<std::optional<Place>> place_on_record(std::string key, OnRecord file);
+  awaitable<std::optional<Place>> place_on_record(std::string key, RecordedFile file);
 
   /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
   awaitable<void> rename(std::string key, Place& place);

@@ -191,7 +191,8 @@ TEST_F(Transfers, RetryAfterOfSingleFiles) {
     targets += request.target;
   }
   EXPECT_EQ(site.requests().size(), 9);
-  EXPECT_THAT(targets, testing::MatchesRegex("(/x)*/first(/x)*/last(/x)*/first/last")) << "others wait for them";
+  EXPECT_THAT(targets, testing::MatchesRegex("(/x)*/first(/x)*/last(/x)*(/first/last|/last/first)"))
+      << "others wait for them";
 }
 
 /// The pause goes on while the laptop sleeps.

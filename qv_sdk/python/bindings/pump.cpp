@@ -99,7 +99,7 @@ RefusalVerdict ask_on_refusal(const py::function& call, const transfer::RefusalV
 
 std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, const std::filesystem::path& state_dir,
                                 const std::filesystem::path& destination_root, bool resume, const Text& on_existing,
-                                JsonObject numbers, JsonArray hosts, std::optional<std::int64_t> connections,
+                                JsonObject settings, JsonArray host_rules, std::optional<std::int64_t> connections,
                                 std::optional<py::function> on_headers, std::optional<py::function> on_body,
                                 std::optional<py::function> on_refusal) {
   Pump::Options options{
@@ -108,8 +108,8 @@ std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, cons
       .destination_root = destination_root,
       .resume = resume,
       .on_existing = text::member_of<transfer::OnExisting>(on_existing).value_or(transfer::OnExisting::RECOGNISE),
-      .settings = std::move(numbers),
-      .host_rules = std::move(hosts),
+      .settings = std::move(settings),
+      .host_rules = std::move(host_rules),
       .connections = connections,
       .hooks = {
           .on_headers = make_hook<std::variant<Download, Abort>, transfer::HeadersView>(
@@ -225,7 +225,7 @@ void fill_pump(py::module_& module) {
   const py::call_guard<WithoutGil> without_gil;
   py::class_<Pump, std::shared_ptr<Pump>>(module, "Pump")
       .def(py::init(&open_pump), "context"_a.none(false), "state_dir"_a, "destination_root"_a, "resume"_a,
-           "on_existing"_a, "numbers"_a, "hosts"_a, "connections"_a, "on_headers"_a, "on_body"_a, "on_refusal"_a)
+           "on_existing"_a, "settings"_a, "host_rules"_a, "connections"_a, "on_headers"_a, "on_body"_a, "on_refusal"_a)
       .def("submit", submit, "file"_a)
       .def(
           "close",

@@ -36,7 +36,7 @@ awaitable<void> drop_a_group(EventLoop& loop) {
 
 awaitable<void> drop_a_gate(EventLoop& /*loop*/) {
   auto gate = std::make_unique<transfer::CountingGate>(1);
-  const transfer::CountingGate::Permit place = co_await gate->enter();
+  const transfer::CountingGate::Permit place = co_await gate->acquire();
   gate.reset();
 }
 

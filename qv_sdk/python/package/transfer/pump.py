@@ -78,8 +78,8 @@ class Pump:
             ctx._destination_root,
             resume=ctx.resume,
             on_existing=str(ctx.settings.get("on_existing")),
-            numbers=ctx.transfer_settings,
-            hosts=list(ctx.host_rules),
+            settings=ctx.transfer_settings,
+            host_rules=list(ctx.host_rules),
             **self._options,
         )
         return self
