@@ -117,7 +117,7 @@ class WorkerSession {
   ///
   /// The closing begins with the call, and runs to its end even if the caller is cancelled or never awaits it. A caller
   /// that is cancelled while it waits goes on waiting, and throws `operation_aborted` once the worker is gone. A caller
-  /// that was cancelled earlier can't wait at all, unless it calls this from the ending of a `loop::finally`.
+  /// that was cancelled earlier can't wait at all, unless it calls this from the cleanup of a `loop::finally`.
   awaitable<int> close(RealSeconds timeout = STOP_TIMEOUT);
 
  private:

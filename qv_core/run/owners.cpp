@@ -42,6 +42,11 @@ Ownership combine(const std::vector<ItemFile>& holders, std::string_view key, co
       ownership.version = is_same ? version : Version::unknown();
     }
   }
+  // The person has changed the file between two runs that have only recognised it, and no size tells what it was.
+  if (lack_versions &&
+      std::ranges::adjacent_find(ownership.sizes, std::ranges::not_equal_to()) != ownership.sizes.end()) {
+    ownership.sizes.clear();
+  }
   return ownership;
 }
 

@@ -202,7 +202,7 @@ struct ProjectRegistry::KnownItem {
   std::optional<std::string> path{};
   bool is_recognised = false;  ///< the file at this path
 
-  bool is_settled() const {
+  bool is_terminal() const {
     return state && std::ranges::find(storage::TERMINAL_STATES, *state) != std::end(storage::TERMINAL_STATES);
   }
 };
@@ -346,7 +346,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
     return before->state == ItemState::FAILED ? before->is_older_than_run || !path.empty()
                                               : is_refreshed(key, record, found);
   };
-  if (before && before->is_settled() && !is_new_attempt()) {
+  if (before && before->is_terminal() && !is_new_attempt()) {
     // These describe the source, and not the transfer that has ended.
     if (const auto published = optional_text(record["published_at"])) {
       db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
@@ -491,7 +491,7 @@ JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
   db_.transaction([&] {
     for (const std::string& key : keys) {
       const std::optional<KnownItem> before = find(key);
-      const bool has_ended = before && before->is_settled();
+      const bool has_ended = before && before->is_terminal();
       if (before && !has_ended) {
         set_state(key, before, ItemState::CANCELLED);
       }

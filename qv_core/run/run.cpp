@@ -135,7 +135,7 @@ awaitable<void> Run::execute() {
   }
   missing_files_check_.start(report_missing_files());
   co_await loop::finally(catch_failure(run_worker()), [this]() -> awaitable<void> {
-    co_await catch_failure(settle());
+    co_await catch_failure(clean_up());
     co_await loop::with_limit(missing_files_check_.wait(loop::after(MISSING_FILES_TIMEOUT)), until_stop_timeout());
     co_await loop::stop_background(missing_files_check_);
   });
@@ -306,7 +306,7 @@ awaitable<void> Run::watch_disk() {
   throw DiskTimeout(destination);
 }
 
-/// Catches, awaits and rethrows by hand, since the ending of a `loop::finally` couldn't be cancelled: `until_written`
+/// Catches, awaits and rethrows by hand, since the cleanup of a `loop::finally` couldn't be cancelled: `until_written`
 /// never returns once a write has failed, so the run would never end. Here, the failure of `RecordQueue::write` cancels
 /// it (`run_worker`).
 awaitable<void> Run::read_frames() {
@@ -503,7 +503,7 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   co_return std::move(outcomes);
 }
 
-awaitable<void> Run::settle() {
+awaitable<void> Run::clean_up() {
   services_.common_methods.forget(messages::run_address(id()));
   if (auto session = std::exchange(session_, std::nullopt)) {
     try {
@@ -512,7 +512,7 @@ awaitable<void> Run::settle() {
       LOG.of_run(id()).because(std::current_exception()).warning("run {}: its worker left something behind", id());
     }
   }
-  settle_result();
+  decide_outcome();
   const auto tidy_up = [run_id = id(),
                         is_complete = outcome_->result == RunResult::COMPLETED](ProjectRegistry& records) {
     records.warn_of_missing_groups(run_id);
@@ -529,7 +529,7 @@ awaitable<void> Run::settle() {
   }));
 }
 
-void Run::settle_result() {
+void Run::decide_outcome() {
   if (state_ == RunState::STOPPING && (!outcome_ || outcome_->result == RunResult::COMPLETED)) {
     outcome_ = {RunResult::STOPPED};
   } else if (!outcome_ && has_reported_) {

@@ -128,7 +128,7 @@ class Run {
   awaitable<void> catch_failure(awaitable<void> step);
   awaitable<void> prepare();
   awaitable<void> remove_leftovers();
-  awaitable<void> settle();
+  awaitable<void> clean_up();
   awaitable<void> run_worker();
   awaitable<void> report_missing_files();
   awaitable<void> read_frames();
@@ -139,7 +139,7 @@ class Run {
   void submit_pictures(std::vector<LandedFile> files);
   void note_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
-  void settle_result();
+  void decide_outcome();
   std::optional<bool> resumable() const;
   qv_sdk::commands::Start start_command() const;
   void send_if_possible(const auto& command);

@@ -232,6 +232,24 @@ TEST_F(Transfers, RefreshKeepsEditedFile) {
   EXPECT_THAT(files("all"), HasSubstr("x: old, with notes\n"));
 }
 
+/// No project has fetched the file. One has recognised it before the person has edited it, and another one afterwards.
+TEST_F(Transfers, RefreshKeepsFileEditedSinceRecognised) {
+  respond("/x", {response("200 OK", "", "new")});
+  home.write(file("all", "x"), "old");
+  start_core();
+  const auto run = [&](const char* name, const char* choice) {
+    write_script(name, fmt::format("want('x', '{}')", site.address("/x")));
+    const std::string id = create_project_in(file("all", ""), name, choice);
+    start(id);
+    EXPECT_EQ(wait_for_end(id), "completed None");
+  };
+  run("first", "recognise");
+  home.write(file("all", "x"), "old, with notes");
+  run("second", "recognise");
+  run("third", "refresh");
+  EXPECT_EQ(files("all"), "x: old, with notes\nx (2): new\n");
+}
+
 /// Two projects have the file. The refresh by the second is cut off, and then the person edits the file.
 TEST_F(Transfers, ResumedRefreshKeepsEditedFile) {
   start_core();
