@@ -29,23 +29,37 @@ namespace transfer = qv_sdk::transfer;
 /// folder.
 std::size_t max_open_databases() { return platform::descriptor_limit() / 32; }
 
-/// A file that a pump has fetched or begun, and that the records don't have.
-struct Leftover {
-  ItemFile holder;
-  bool is_whole = false;  ///< otherwise, a file that has its name is somebody else's
-};
-using ByPath = std::multimap<std::string, Leftover, std::less<>>;
+std::string as_text(const transfer::Version& version) {
+  return qv_sdk::text::write_json(version.to_json(), qv_sdk::text::COMPACT);
+}
 
-ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records, const qv_sdk::NameRules& names) {
-  ByPath leftovers;
+/// What a neighbour's pumps have fetched or begun, and its records don't know yet: a run is still going on, or was
+/// killed before it could say so.
+struct Leftovers {
+  struct NewFile {
+    ItemFile holder;
+    bool is_whole = false;  ///< otherwise, a file that has its name is somebody else's
+  };
+
+  std::multimap<std::string, NewFile, std::less<>> new_files;   ///< by their paths, folded
+  std::map<std::string, ItemFile, std::less<>> newer_versions;  ///< of files on record, by their keys
+};
+
+Leftovers leftovers_in(const fs::path& project_dir, const ProjectRegistry& records, const qv_sdk::NameRules& names) {
+  Leftovers leftovers;
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
-      if (!records.has_file(key)) {
+      if (auto on_record = records.file_of(key); !on_record) {
         ItemFile holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true};
         if (!trace.replaces) {  // otherwise, the older file may still be there
-          holder.version = qv_sdk::text::write_json(trace.version().to_json(), qv_sdk::text::COMPACT);
+          holder.version = as_text(trace.version());
         }
-        leftovers.emplace(names.fold(trace.name), Leftover{std::move(holder), trace.written.has_value()});
+        leftovers.new_files.emplace(names.fold(trace.name),
+                                    Leftovers::NewFile{std::move(holder), trace.written.has_value()});
+      } else if (trace.written && trace.size != on_record->size) {
+        on_record->size = trace.size;
+        on_record->version = as_text(trace.version());
+        leftovers.newer_versions.emplace(key, *std::move(on_record));
       }
     }
   }
@@ -114,15 +128,25 @@ awaitable<FilesOfOthers> on_record_among(loop::ThreadPool& pool, CorePaths core_
 void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& project,
                                  const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths) {
   const qv_sdk::NameRules exact_names;
-  std::vector<ItemFile> own_files =
-      with_existing_records(core_paths.project_dir(project.id), "",
-                            [&](const ProjectRegistry& records) { return records.files_among(paths, exact_names); });
-  // Without a version, a file was only recognised, perhaps after the person had changed it.
-  std::erase_if(own_files, [](const ItemFile& each) { return !each.version || !each.size; });
   const auto is_still_there = [&](const ItemFile& file) {
     const auto found = qv_sdk::platform::status_of(project.destination / qv_sdk::text::to_path(file.path));
     return found && std::cmp_equal(found->size, *file.size);
   };
+  const auto find_own_files = [&](const ProjectRegistry& records) {
+    std::vector<ItemFile> files = records.files_among(paths, exact_names);
+    const Leftovers leftovers = leftovers_in(core_paths.project_dir(project.id), records, exact_names);
+    for (ItemFile& file : files) {
+      const auto newer = leftovers.newer_versions.find(file.key);
+      if (newer != leftovers.newer_versions.end() && is_still_there(newer->second)) {
+        file = newer->second;
+      }
+    }
+    // Without a version, a file was only recognised, perhaps after the person had changed it.
+    std::erase_if(files, [](const ItemFile& each) { return !each.version || !each.size; });
+    return files;
+  };
+  const std::vector<ItemFile> own_files = with_existing_records(core_paths.project_dir(project.id), "", find_own_files);
+  const std::string unknown_version = as_text(transfer::Version::unknown());  // of a file from another address
   for (const Neighbour& neighbour : neighbours) {
     std::map<std::string, const ItemFile*> by_path;
     for (const ItemFile& each : own_files) {
@@ -139,13 +163,13 @@ void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& pro
       std::erase_if(neighbour_files, [&](const ItemFile& each) {
         const ItemFile& latest = *by_path.at(each.path);
         const bool is_newer = each.size != latest.size && is_still_there(latest);
-        return each.url != latest.url || (each.version && !is_newer);
+        return each.version && !is_newer;
       });
       if (!neighbour_files.empty()) {
         with_existing_records(project_dir, "", [&](ProjectRegistry& records) {
           for (const ItemFile& each : neighbour_files) {
             const ItemFile& latest = *by_path.at(each.path);
-            records.replace_version(each.key, *latest.size, *latest.version);
+            records.replace_version(each.key, *latest.size, each.url == latest.url ? *latest.version : unknown_version);
           }
         });
       }
@@ -217,8 +241,14 @@ struct NeighbourRecords::Impl {
         continue;
       }
       auto& [there, same_key] = *found;
-      is_on_record = is_on_record || !there.empty();
-      std::ranges::move(there, std::back_inserter(holders));
+      for (ItemFile& holder : there) {
+        is_on_record = true;
+        const auto& newer_versions = leftovers_of(neighbour.id).newer_versions;
+        if (const auto newer = newer_versions.find(holder.key); newer != newer_versions.end()) {
+          holders.push_back(newer->second);
+        }
+        holders.push_back(std::move(holder));
+      }
       const auto other = same_key ? neighbour.path_from(same_key->path) : std::nullopt;
       if (other && names.fold(*other) != query.path && (!elsewhere || same_key->url == query.url)) {
         elsewhere = std::move(same_key);
@@ -228,28 +258,32 @@ struct NeighbourRecords::Impl {
     if (holders.empty()) {
       for (const Neighbour& neighbour : *neighbours) {
         if (const auto path = neighbour.path_of(query.path)) {
-          std::ranges::move(leftovers_at(neighbour.id, *path, query), std::back_inserter(holders));
+          std::ranges::move(new_files_at(neighbour.id, *path, query), std::back_inserter(holders));
         }
       }
     }
     return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_uncertain};
   }
 
+  const Leftovers& leftovers_of(const std::string& project_id) {
+    auto found = leftovers.find(project_id);
+    if (found == leftovers.end()) {
+      const auto read = [&](const auto& records) {
+        return leftovers_in(paths.project_dir(project_id), records, names);
+      };
+      found = leftovers.emplace(project_id, read_neighbour(project_id, read).value_or(Leftovers())).first;
+    }
+    return found->second;
+  }
+
   /// Returns the items of a neighbour that may have brought the file, or that are to have the free path.
-  std::vector<ItemFile> leftovers_at(const std::string& project_id, const std::string& path, const Query& query) {
+  std::vector<ItemFile> new_files_at(const std::string& project_id, const std::string& path, const Query& query) {
     const auto find_holders = [&] {
-      auto found = leftovers.find(project_id);
-      if (found == leftovers.end()) {
-        const auto read = [&](const auto& records) {
-          return leftovers_in(paths.project_dir(project_id), records, names);
-        };
-        found = leftovers.emplace(project_id, read_neighbour(project_id, read).value_or(ByPath())).first;
-      }
-      const auto [first, last] = found->second.equal_range(path);
+      const auto [first, last] = leftovers_of(project_id).new_files.equal_range(path);
       std::vector<ItemFile> holders;
-      for (const Leftover& leftover : std::ranges::subrange(first, last) | std::views::values) {
-        if (leftover.is_whole || !query.is_there) {
-          holders.push_back(leftover.holder);
+      for (const Leftovers::NewFile& file : std::ranges::subrange(first, last) | std::views::values) {
+        if (file.is_whole || !query.is_there) {
+          holders.push_back(file.holder);
         }
       }
       return std::pair(std::move(holders), first != last);
@@ -279,7 +313,7 @@ struct NeighbourRecords::Impl {
 
   // By the ids of their projects.
   std::map<std::string, storage::Database> open;
-  std::map<std::string, ByPath> leftovers;
+  std::map<std::string, Leftovers> leftovers;
   std::set<std::string> unreadable;
 };
 

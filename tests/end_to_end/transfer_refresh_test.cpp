@@ -155,30 +155,76 @@ TEST_F(Transfers, RefreshAfterFetchOfNeighbour) {
   EXPECT_EQ(files("all"), "x: new\n");
 }
 
-/// One of two projects has refreshed the file that they share, and then leaves it to the other.
-TEST_F(Transfers, RefreshAfterDeletionOfNeighbour) {
-  write_script("site", fmt::format("want('x', '{}')", site.address("/x")));
+/// A neighbour's worker is killed when the new version is in its place, and the core hasn't heard of that. The person
+/// may delete that project without its files then.
+TEST_F(Transfers, RefreshAfterNeighbourIsKilledInRefresh) {
+  const std::string want = fmt::format("want('x', '{}')\n", site.address("/x"));
+  write_script("site", want);
   start_core();
-  for (const std::string request : {"DELETE {}", "DELETE {}?files=true", "POST {}/items/discard"}) {
-    SCOPED_TRACE(request);
-    const std::string folder = std::to_string(request.size());
+  for (const std::string folder : {"kept", "deleted"}) {
+    SCOPED_TRACE(folder);
     respond("/x", {response("200 OK", "ETag: 1\r\n", "one"), response("200 OK", "ETag: 1\r\n", "one"),
                    response("200 OK", "ETag: 2\r\n", "second"), response("200 OK", "ETag: 3\r\n", "third one")});
-    std::vector<std::string> ids;
-    for (int i = 0; i < 2; ++i) {
-      ids.push_back(create_project_in(file(folder, ""), "site", "refresh"));
-      start(ids.back());
-      EXPECT_EQ(wait_for_end(ids.back()), "completed None");
+    write_script("killed", want);
+    std::map<std::string, std::string> ids;
+    for (const char* name : {"site", "killed"}) {
+      start(ids[name] = create_project_in(file(folder, ""), name, "refresh"));
+      EXPECT_EQ(wait_for_end(ids[name]), "completed None");
     }
-    start(ids[1]);
-    EXPECT_EQ(wait_for_end(ids[1]), "completed None");
+    write_script("killed", fmt::format(R"(
+import threading
+def kill_once_refreshed():
+  while os.path.getsize('{}') == 3: pass
+  os.kill(os.getpid(), signal.SIGKILL)
+threading.Thread(target=kill_once_refreshed).start()
+{})",
+                                       file(folder, "x").string(), want));
+    start(ids["killed"]);
+    EXPECT_EQ(wait_for_end(ids["killed"]), "crashed run.worker_crashed");
     EXPECT_EQ(files(folder), "x: second\n");
-    ask(fmt::format(fmt::runtime(request), "/api/projects/" + ids[1]),
-        request.starts_with("POST") ? R"({"keys": ["x"]})" : "");
-    EXPECT_EQ(status, 200);
-    start(ids[0]);
-    EXPECT_EQ(wait_for_end(ids[0]), "completed None");
+    if (folder == "deleted") {
+      ask("DELETE /api/projects/" + ids["killed"]);
+      EXPECT_EQ(status, 200);
+    }
+    start(ids["site"]);
+    EXPECT_EQ(wait_for_end(ids["site"]), "completed None");
     EXPECT_EQ(files(folder), "x: third one\n");
+  }
+}
+
+/// One of two projects has refreshed the file that they share, and then leaves it to the other. Some sites give each
+/// visitor other addresses.
+TEST_F(Transfers, RefreshAfterDeletionOfNeighbour) {
+  const std::vector<Handler> versions = {
+      response("200 OK", "ETag: 1\r\n", "one"), response("200 OK", "ETag: 1\r\n", "one"),
+      response("200 OK", "ETag: 2\r\n", "second"), response("200 OK", "ETag: 3\r\n", "third one")};
+  std::size_t next = 0;
+  const Handler in_turn = [&](Visit& visit) { versions.at(next++)(visit); };
+  for (const std::string address : {"/x", "/x?signed"}) {
+    respond(address, {in_turn});
+    write_script(address.substr(1), fmt::format("want('x', '{}')", site.address(address)));
+  }
+  start_core();
+  for (const std::string other : {"x", "x?signed"}) {
+    for (const std::string request : {"DELETE {}", "DELETE {}?files=true", "POST {}/items/discard"}) {
+      SCOPED_TRACE(other + request);
+      next = 0;
+      const std::string folder = fmt::format("{}{}", other.size(), request.size());
+      std::vector<std::string> ids;
+      for (const std::string& script : {std::string("x"), other}) {
+        start(ids.emplace_back(create_project_in(file(folder, ""), script, "refresh")));
+        EXPECT_EQ(wait_for_end(ids.back()), "completed None");
+      }
+      start(ids[1]);
+      EXPECT_EQ(wait_for_end(ids[1]), "completed None");
+      EXPECT_EQ(files(folder), "x: second\n");
+      ask(fmt::format(fmt::runtime(request), "/api/projects/" + ids[1]),
+          request.starts_with("POST") ? R"({"keys": ["x"]})" : "");
+      EXPECT_EQ(status, 200);
+      start(ids[0]);
+      EXPECT_EQ(wait_for_end(ids[0]), "completed None");
+      EXPECT_EQ(files(folder), "x: third one\n");
+    }
   }
 }
 
