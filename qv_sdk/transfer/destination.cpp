@@ -196,9 +196,10 @@ awaitable<std::optional<Place>> Destination::place_on_record(std::string key, Re
   const std::string& name = file.name;
   auto place = co_await find_leftover(key, name);
   if (place && place->presence == Presence::LANDED) {
-    // A run has refreshed it, and was killed before the core heard of that.
+    // A run has brought it, and was killed before the core heard of that.
     file = {.name = name, .url = place->trace.url, .size = place->existing->size(), .version = place->trace.version()};
     place->presence = Presence::TO_FETCH;
+    place->trace.replaces = true;
   }
   if (!place) {
     const FilesOnDisk found = co_await pool_.run([root = root_, name] { return find(root, name, part_of(name)); });

@@ -207,7 +207,7 @@ awaitable<std::optional<Undecided>> FileQueue::fetch_file(const Wanted& file, co
   std::optional<Place> place;
   if (!queued.free_target.empty()) {
     place = services_.destination.place_at(file.relative_path(), queued.free_target);
-  } else if (services_.not_to_fetch->contains(key)) {
+  } else if (is_settled(key)) {
     place = co_await place_to_refresh(key);
     if (!place) {
       traceless_.push_back(key);
@@ -233,6 +233,11 @@ awaitable<std::optional<Undecided>> FileQueue::fetch_file(const Wanted& file, co
   }
   if (const auto* const landed = std::get_if<FileInPlace>(&result)) {
     co_await report(file, *landed);
+    const bool is_new_to_core = place->presence == Presence::LANDED;
+    if (is_new_to_core && services_.destination.rules().refreshes() && adopted_.insert(key).second) {
+      place.reset();
+      co_return co_await fetch_file(file, queued, active);  // it may be out of date, like any other that is there
+    }
   } else if (const auto* const refusal = std::get_if<Abort>(&result)) {
     const std::string reason = refusal->reason_key.value_or("");
     co_await report(file, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
@@ -241,6 +246,11 @@ awaitable<std::optional<Undecided>> FileQueue::fetch_file(const Wanted& file, co
   }
   traceless_.push_back(key);
   co_return std::nullopt;
+}
+
+/// Returns whether the file needn't be fetched: the core has it on record, or the person doesn't want it.
+bool FileQueue::is_settled(const std::string& key) const {
+  return services_.not_to_fetch->contains(key) || adopted_.contains(key);
 }
 
 /// Returns the place of a file that the project has, if it is to be refreshed. Otherwise returns `std::nullopt`, and
@@ -293,7 +303,7 @@ awaitable<void> FileQueue::report(const Wanted& file, ItemResult result, std::st
       Resolution{.key = file.key(), .result = result, .reason_key = reason, .params = params}.to_record();
   const std::string name(text::after_last(file.relative_path(), "/"));
   params.update({{"key", file.key()}, {"name", name}, {"url", file.url()}});
-  const bool is_refresh = services_.not_to_fetch->contains(file.key());
+  const bool is_refresh = is_settled(file.key());
   const auto say = [&] {
     return is_refresh ? services_.context->try_log(reason, params, result == ItemResult::FAILED ? "error" : "filter")
                       : services_.context->try_emit(record);

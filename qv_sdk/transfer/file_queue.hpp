@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -101,6 +102,7 @@ class FileQueue {
   [[noreturn]] void end_all();
   awaitable<work::TransferError> explain_failure(const Wanted& file, std::filesystem::filesystem_error failure);
   awaitable<std::optional<Undecided>> fetch_file(const Wanted& file, const QueuedFile& queued, ActiveFile& active);
+  bool is_settled(const std::string& key) const;
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const FileInPlace& landed);
   awaitable<void> report(const Wanted& file, const work::TransferError& failure);
@@ -118,6 +120,9 @@ class FileQueue {
   /// By their keys. They are reported when no more files can come: their addresses may have expired, and the plug-in
   /// may submit them again.
   std::map<std::string, FailedFile> failed_;
+
+  /// Keys of files that an earlier run had landed, and of which the core has only heard from this one.
+  std::unordered_set<std::string> adopted_;
 
   // Keys of files that have ended, which the core may not have on record yet.
   std::vector<std::string> ended_;

@@ -155,6 +155,35 @@ TEST_F(Transfers, RefreshAfterFetchOfNeighbour) {
   EXPECT_EQ(files("all"), "x: new\n");
 }
 
+/// The worker was killed before the core heard of the file. By the next run, the site may have a newer one, or none.
+TEST_F(Transfers, RefreshAfterKill) {
+  const Handler old = response("200 OK", "ETag: 1\r\n", "old");
+  struct Case {
+    std::string name;
+    Handler next;
+    std::string expected = "x: old\n";
+  };
+  const std::vector<Case> cases = {{"same", old},
+                                   {"newer", response("200 OK", "ETag: 2\r\n", "new"), "x: new\n"},
+                                   {"gone", response("404 Not Found")}};
+  const std::string want = fmt::format("want('x', '{}'", site.address("/x"));
+  start_core();
+  for (const auto& [name, next, expected] : cases) {
+    SCOPED_TRACE(name);
+    respond("/x", {old, next});
+    write_script("site", want + ", on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+    const std::string id = create_project(name, "site", R"({"on_existing": "refresh"})");
+    start(id);
+    EXPECT_EQ(wait_for_end(id), "crashed run.worker_crashed");
+    write_script("site", want + ")");
+    start(id);
+    EXPECT_EQ(wait_for_end(id), "completed None");
+    EXPECT_EQ(files(name), expected);
+    EXPECT_EQ(items(id), "'x' 'done' 'x' 3\n");
+    EXPECT_EQ(ask("DELETE /api/projects/" + id + "?files=true")["files_removed"], Json(1));
+  }
+}
+
 /// A neighbour's worker is killed when the new version is in its place, and the core hasn't heard of that. The person
 /// may delete that project without its files then.
 TEST_F(Transfers, RefreshAfterNeighbourIsKilledInRefresh) {

@@ -159,10 +159,6 @@ class Scenario {
       const std::size_t requests_before = site_.requested_files().size();
       for (const Project& project : projects_) {
         if (project.exists() && !(is_again && project.on_existing == "refresh")) {
-          if (project.on_existing == "refresh" && has_crashed(project.id)) {
-            run_projects({project.id},
-                         false);  // takes what that run has brought as it is, and only the next refreshes it
-          }
           const bool goes_on = stopped_at > 0 && !is_again;
           if (goes_on) {
             run_projects({project.id}, false,
@@ -617,10 +613,6 @@ class Scenario {
     }
     const Json run = program_->ask("GET /api/projects/" + id).body["run"];
     return run["result"] == Json("completed") && run["counts"]["failed"] == Json(0);
-  }
-
-  bool has_crashed(const std::string& id) const {
-    return program_->ask("GET /api/projects/" + id).body["run"]["result"] == Json("crashed");
   }
 
   void stop(const std::string& id) const {
