@@ -43,6 +43,12 @@ struct Leftovers {
 
   std::multimap<std::string, NewFile, std::less<>> new_files;   ///< by their paths, folded
   std::map<std::string, ItemFile, std::less<>> newer_versions;  ///< of files on record, by their keys
+
+  /// Returns null if the version on record is the latest.
+  const ItemFile* newer_version_of(const ItemFile& file) const {
+    const auto found = newer_versions.find(file.key);
+    return found == newer_versions.end() ? nullptr : &found->second;
+  }
 };
 
 Leftovers leftovers_in(const fs::path& project_dir, const ProjectRegistry& records, const qv_sdk::NameRules& names) {
@@ -136,9 +142,8 @@ void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& pro
     std::vector<ItemFile> files = records.files_among(paths, exact_names);
     const Leftovers leftovers = leftovers_in(core_paths.project_dir(project.id), records, exact_names);
     for (ItemFile& file : files) {
-      const auto newer = leftovers.newer_versions.find(file.key);
-      if (newer != leftovers.newer_versions.end() && is_still_there(newer->second)) {
-        file = newer->second;
+      if (const ItemFile* const newer = leftovers.newer_version_of(file); newer != nullptr && is_still_there(*newer)) {
+        file = *newer;
       }
     }
     // Without a version, a file was only recognised, perhaps after the person had changed it.
@@ -241,11 +246,10 @@ struct NeighbourRecords::Impl {
         continue;
       }
       auto& [there, same_key] = *found;
+      is_on_record = is_on_record || !there.empty();
       for (ItemFile& holder : there) {
-        is_on_record = true;
-        const auto& newer_versions = leftovers_of(neighbour.id).newer_versions;
-        if (const auto newer = newer_versions.find(holder.key); newer != newer_versions.end()) {
-          holders.push_back(newer->second);
+        if (const ItemFile* const newer = leftovers_of(neighbour.id).newer_version_of(holder)) {
+          holders.push_back(*newer);
         }
         holders.push_back(std::move(holder));
       }

@@ -64,6 +64,15 @@ class Thumbnails : public CoreFixture {
     return id;
   }
 
+  /// Returns the names of so many pictures that take long to draw, a line each.
+  static std::string large_pictures(int count) {
+    std::string names;
+    for (int n = 0; n < count; ++n) {
+      names += fmt::format("{}-large.png\n", n);
+    }
+    return names;
+  }
+
   HttpResponse thumb_without_wait(const std::string& id, const std::string& item, const std::string& headers = "") {
     return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
   }
@@ -210,11 +219,7 @@ TEST_F(Thumbnails, SlowPictureIsReadyLater) {
 
 TEST_F(Thumbnails, RequestedPictureIsDrawnFirst) {
   start_core();
-  std::string names;
-  for (int n = 0; n < 20; ++n) {
-    names += fmt::format("{}-large.png\n", n);
-  }
-  const std::string id = fetch_all(names + "photo.jpg\n");
+  const std::string id = fetch_all(large_pictures(20) + "photo.jpg\n");
   EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
   int others = 0;
   for (const JsonObject& item : objects_in(ask("GET /api/projects/" + id + "/items")["items"])) {
@@ -315,11 +320,7 @@ TEST_F(Thumbnails, CoverWhenFirstFileHasNone) {
 
 TEST_F(Thumbnails, FilesDiscardedWhileDrawing) {
   start_core();
-  std::string names;
-  for (int n = 0; n < 8; ++n) {
-    names += fmt::format("{}-large.png\n", n);
-  }
-  const std::string id = fetch(names + "photo.jpg\nphoto.gif\n");
+  const std::string id = fetch(large_pictures(8) + "photo.jpg\nphoto.gif\n");
   wait_until([&] { return drawing_process("0-large.png") != 0; });
   wait_for_end(id);
   fs::remove(file("P", "photo.jpg"));

@@ -20,6 +20,9 @@ from qv_sdk.headers import Abort, Download
 from qv_sdk.refusals import GiveUp, HoldHost, RetryLater
 from qv_sdk.transfer import Pump, Wanted
 
+def kill_worker():
+ os.kill(os.getpid(), signal.SIGKILL)
+
 class Site(Plugin):
  def discover(self, ctx):
   script = Path(__file__).with_name(ctx.sources[0].rsplit("/", 1)[-1] + ".py").read_text()

@@ -3,8 +3,6 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include <csignal>
-
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/transfer_fixture.hpp"
 #include "tests/plugin_files.hpp"
@@ -169,7 +167,7 @@ for n in range(40):
 TEST_F(Transfers, HookAfterKilledRun) {
   respond("/x", {whole_file('A')});
   const std::string url = site.address("/x");
-  write_script("all", "want('x', '" + url + "', on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+  write_script("all", "want('x', '" + url + "', on_body='kill_worker()')");
   start_core();
   const std::string id = create_project("all", "all");
   start(id);

@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
-#include <csignal>
 #include <map>
 #include <thread>
 
@@ -62,7 +61,7 @@ TEST_F(Transfers, NeighbourHasFileNotYetOnRecord) {
   respond("/other", {whole_file('B')});
   write_script("other", fmt::format("want('x', '{}', key='other')", site.address("/other")));
   start_core();
-  for (const std::string hook : {"time.sleep(1)", "os.kill(os.getpid(), signal.SIGKILL)"}) {
+  for (const std::string hook : {"time.sleep(1)", "kill_worker()"}) {
     SCOPED_TRACE(hook);
     write_script("mine", fmt::format("want('x', '{}', on_body='{}')", site.address("/mine"), hook));
     const std::string mine = create_project_in(file(hook, ""), "mine", "recognise");

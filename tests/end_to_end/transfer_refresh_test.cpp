@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <map>
 
 #include "qv_core/storage/project_db.hpp"
@@ -133,7 +132,7 @@ TEST_F(Transfers, RefreshAfterFetchOfNeighbour) {
   write_script("mine", want + ")");
   start_core();
   respond("/x", {dated(1991, "one"), dated(1992, "two")});
-  write_script("first", want + ", on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+  write_script("first", want + ", on_body='kill_worker()')");
   const std::string first = create_project_in(file("all", ""), "first", "recognise");
   start(first);
   EXPECT_EQ(wait_for_end(first), "crashed run.worker_crashed");
@@ -171,7 +170,7 @@ TEST_F(Transfers, RefreshAfterKill) {
   for (const auto& [name, next, expected] : cases) {
     SCOPED_TRACE(name);
     respond("/x", {old, next});
-    write_script("site", want + ", on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+    write_script("site", want + ", on_body='kill_worker()')");
     const std::string id = create_project(name, "site", R"({"on_existing": "refresh"})");
     start(id);
     EXPECT_EQ(wait_for_end(id), "crashed run.worker_crashed");
@@ -204,7 +203,7 @@ TEST_F(Transfers, RefreshAfterNeighbourIsKilledInRefresh) {
 import threading
 def kill_once_refreshed():
   while os.path.getsize('{}') == 3: pass
-  os.kill(os.getpid(), signal.SIGKILL)
+  kill_worker()
 threading.Thread(target=kill_once_refreshed).start()
 {})",
                                        file(folder, "x").string(), want));

@@ -220,7 +220,7 @@ TEST_F(Transfers, ResumeKeepsNameOfFile) {
   respond("/first", {whole_file('A')});
   respond("/other", {whole_file('B')});
   const std::string first = "want('same', '" + site.address("/first") + "', key='first'";
-  write_script("all", first + ", on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+  write_script("all", first + ", on_body='kill_worker()')");
   start_core();
   const std::string id = create_project("all", "all");
   start(id);
@@ -303,7 +303,7 @@ TEST_F(Transfers, DiscardBeforeFileIsOnRecord) {
   respond("/x", {whole_file('A')});
   write_script("all",
                fmt::format("want('x', '{}', on_body='[time.sleep(0.01) for _ in iter(Path(\"{}\").exists, True)], "
-                           "os.kill(os.getpid(), signal.SIGKILL)')",
+                           "kill_worker()')",
                            site.address("/x"), (home.path() / "thrown").string()));
   start_core();
   const std::string id = create_project("all", "all");
