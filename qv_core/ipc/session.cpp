@@ -84,7 +84,7 @@ awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& work
   try {
     first = co_await read_message_async(worker, timeout);
   } catch (const WorkerSilent&) {
-    throw WorkerNotStarted(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())),
+    throw WorkerNotStarted(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())), "",
                            false);
   }
   co_return first ? std::optional(messages::parse_handshake(*first)) : std::nullopt;
@@ -98,8 +98,7 @@ WorkerNotStarted startup_failure(const SharedState& state, std::string_view addr
               exit_code == 0  ? "its script ended without a call of serve()"
               : exit_code > 0 ? fmt::format("it ended with exit code {}", exit_code)
                               : fmt::format("it was ended by signal {}", -exit_code));
-  const std::string error = state.drain->last_error();
-  return {fmt::format("worker exited before saying anything{}{}", error.empty() ? "" : ": ", error), exit_code >= 0};
+  return {"worker exited before saying anything", state.drain->last_error(), exit_code >= 0};
 }
 
 awaitable<WorkerSession> open(std::shared_ptr<SharedState> state, Command command, std::string address,

@@ -55,16 +55,23 @@ struct SessionOptions {
   std::function<void()> on_close{};
 };
 
-/// The worker ended without a handshake, or sent none in time. Most often, its script is at fault: if it ended,
-/// `what()` includes the reason from its error output.
+/// The worker ended without a handshake, or sent none in time. Most often, its script is at fault.
 class WorkerNotStarted : public qv_sdk::messages::HandshakeError {
  public:
-  WorkerNotStarted(const std::string& why, bool has_exited) : HandshakeError(why), has_exited_(has_exited) {}
+  /// `what()` is the reason, followed by what the script has written of its error.
+  WorkerNotStarted(std::string reason, std::string_view script_error, bool has_exited)
+      : HandshakeError(reason + (script_error.empty() ? "" : ": ") + std::string(script_error)),
+        reason_(std::move(reason)),
+        has_exited_(has_exited) {}
+
+  /// Returns the reason alone. A script's error may contain logins and the paths of a person's folders.
+  const std::string& reason() const { return reason_; }
 
   /// Returns whether the worker has ended by itself. Otherwise, it was killed, or too slow.
   bool has_exited() const { return has_exited_; }
 
  private:
+  std::string reason_;
   bool has_exited_;
 };
 

@@ -17,9 +17,12 @@ using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.plugins.tool_worker");
 
-std::string message_of(const std::exception_ptr& failure) {
+/// Returns why a worker didn't start, for AI apps. They mustn't read what its script has written of its error.
+std::string reason_of(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
+  } catch (const ipc::WorkerNotStarted& error) {
+    return error.reason();
   } catch (const std::exception& error) {
     return error.what();
   }
@@ -118,7 +121,7 @@ awaitable<std::shared_ptr<ToolProcess>> ToolWorker::ready_process(const std::fun
       co_await process->until_ready();
       if (process->failure()) {
         throw WorkerUnavailable(
-            fmt::format("{}: the tool worker did not start: {}", manifest_->id, message_of(process->failure())));
+            fmt::format("{}: the tool worker did not start: {}", manifest_->id, reason_of(process->failure())));
       }
       if (!process->is_over() && !(is_stopped && is_stopped())) {
         co_return process;

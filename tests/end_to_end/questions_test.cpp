@@ -93,11 +93,12 @@ TEST_F(QuestionsApi, DetectPluginsForAddress) {
 }
 
 TEST_F(QuestionsApi, DetectWithPluginThatDoesNotStart) {
-  install_plugin(home, "a", "\n import no_such_module", R"("addresses": ["*.site.example"])");
+  install_plugin(home, "a", "\n raise OSError('no answer from https://me:S3CRET@www.site.example')",
+                 R"("addresses": ["*.site.example"])");
   core.emplace(home.path());
   EXPECT_THAT(detect("www.site.example"),
-              ElementsAre(HasSubstr("'error_key': 'probe.failed', 'params': {'detail': \"worker exited before saying "
-                                    "anything: ModuleNotFoundError: No module named 'no_such_module'\"}, 'text': 'The "
+              ElementsAre(HasSubstr("'error_key': 'probe.failed', 'params': {'detail': 'worker exited before saying "
+                                    "anything: OSError: no answer from https://www.site.example'}, 'text': 'The "
                                     "plugin could not check this address'")));
 }
 

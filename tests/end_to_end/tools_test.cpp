@@ -46,6 +46,13 @@ TEST_F(PluginTools, ResultsErrorsAndCrashes) {
   install_plugin(home, "dies", R"(
  def tools(self, ctx): return Tools([tool("die")])
  def call_tool(self, ctx, name, arguments): os._exit(1))");
+  install_plugin(home, "breaks", R"(
+ broken = Path(__file__).with_name("broken")
+ if broken.exists(): raise RuntimeError("cannot open https://me:S3CRET@site.example")
+ def tools(self, ctx): return Tools([tool("break")])
+ def call_tool(self, ctx, name, arguments):
+  self.broken.touch()
+  os._exit(1))");
   core.emplace(home.path());
   ask("GET /api/plugins");
   ask("POST /api/plugins/refresh");
@@ -77,7 +84,7 @@ TEST_F(PluginTools, ResultsErrorsAndCrashes) {
   EXPECT_EQ(to_text(response["error"]["message"]), "slow did not finish in 0.5 s.");
   EXPECT_EQ(call("works", "browse"), "BROWSER_UNAVAILABLE");
   EXPECT_EQ(repr(response["error"]["details"]),
-            "{'without_browser': ['die', 'echo', 'refuse', 'wrong', 'fail', 'slow', 'long']}");
+            "{'without_browser': ['break', 'die', 'echo', 'refuse', 'wrong', 'fail', 'slow', 'long']}");
 
   const int most = 10'420'224 - static_cast<int>(std::string_view(R"({"result": {"text": ""}})").size());
   EXPECT_EQ(call("works", "long", fmt::format("{{\"n\": {}}}", most)).size(),
@@ -100,6 +107,12 @@ TEST_F(PluginTools, ResultsErrorsAndCrashes) {
   EXPECT_EQ(to_text(response["error"]["message"]),
             "dies: the tool worker was started 5 times without answering; restart Quivane to try again");
   EXPECT_EQ(worker_pids(home, "dies").size(), 6);
+
+  EXPECT_EQ(call("breaks", "break"), "INTERNAL");
+  EXPECT_EQ(call("breaks", "break"), "PLUGIN_UNAVAILABLE");
+  EXPECT_EQ(to_text(response["error"]["message"]),
+            "breaks: the tool worker did not start: worker exited before saying anything");
+  EXPECT_THAT(core->log(), HasSubstr("RuntimeError: cannot open https://site.example"));
 }
 
 TEST_F(PluginTools, NewProcessForChangedPlugin) {

@@ -103,6 +103,9 @@ JsonObject candidate_dict(const questions::Candidate& candidate, const JsonObjec
   const auto& [plugin, verdict] = candidate;
   JsonObject form{{"plugin", plugin_dict(plugin, locale)}};
   form.update(without_unknown_values(verdict, *plugin.manifest));
+  if (const auto* const params = verdict["params"].get_if<JsonObject>()) {
+    form.set("params", hide_logins(*params));
+  }
   if (const std::string key = text_or_empty(verdict["error_key"]); !key.empty()) {
     form.set("text", render(plugin.manifest.get(), key, text::or_empty<JsonObject>(verdict["params"]), locale));
   }
