@@ -5,6 +5,7 @@
 #include "qv_core/disk_threads.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/support/folders.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::settings {
@@ -14,6 +15,8 @@ namespace fs = std::filesystem;
 using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.settings.saver");
+
+constexpr RealSeconds RESTORE_TIMEOUT{1.0};
 
 /// Creates the downloads folder that a person has picked, since a run creates no folder whose parent is missing.
 /// Creates nothing above it: a missing parent is a typing error, or a disk that isn't plugged in.
@@ -35,14 +38,17 @@ void make_picked_folder(const fs::path& folder) {
 }  // namespace
 
 awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject values) {
+  std::optional<fs::path> downloads_folder;  // empty for what isn't a full path, which `validated` refuses
+  if (owner == CORE && !downloads_().read_only) {
+    downloads_folder = picked_path(text_or_empty(values[DOWNLOADS_DIR]));
+  }
   // Only changed values are checked. The others may have become invalid: a file may have moved, and an option may be
   // gone.
   values = changed_values(std::move(values), settings_.store().declared_for(owner).combined());
-  if (const auto* const typed = values[DOWNLOADS_DIR].get_if<std::string>();
-      typed != nullptr && owner == CORE && !downloads_().read_only) {
-    if (const auto folder = picked_path(*typed)) {  // otherwise `validated` refuses it
-      co_await disks_.run(*folder, [folder] { make_picked_folder(*folder); });
-    }
+  if (downloads_folder && values.contains(DOWNLOADS_DIR)) {
+    co_await disks_.run(*downloads_folder, [downloads_folder] { make_picked_folder(*downloads_folder); });
+  } else if (downloads_folder) {
+    co_await restore_downloads_folder(*downloads_folder);
   }
   const JsonObject valid = co_await pool_.run([schema = settings_.store().registry().schema_of(owner), owner, values] {
     return validated(schema, owner, values);
@@ -54,6 +60,23 @@ awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject valu
     co_await recheck_plugins(owner);
   }
   co_return changed;
+}
+
+/// Creates the folder again that a person has picked before, and may have deleted since. A failure is only logged, and
+/// a slow disk isn't waited for, or no form could be saved while the disk is away. In the empty folder where that disk
+/// is usually mounted, nothing is created: it would let downloads begin there, on another disk.
+awaitable<void> SettingsSaver::restore_downloads_folder(fs::path folder) {
+  const auto restore = [folder, disk = disk_of_(folder)] {
+    if (!disk.is_away()) {
+      make_picked_folder(folder);
+    }
+  };
+  try {
+    co_await loop::with_timeout(disks_.run(folder, restore), RESTORE_TIMEOUT);
+  } catch (const std::exception& failure) {
+    loop::rethrow_cancellation();
+    LOG.info("the downloads folder is missing: {}", failure.what());
+  }
 }
 
 awaitable<void> SettingsSaver::reset(std::string owner, std::string key) {

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "qv_core/destination_disk.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/settings/service.hpp"
 #include "qv_core/support/loop.hpp"
@@ -32,16 +33,19 @@ class SettingsSaver {
     std::function<awaitable<void>()> check_plugins;
   };
 
+  /// `disk_of` returns the disk on which a folder lies, as far as the projects know.
   SettingsSaver(SettingsService& settings, loop::ThreadPool& pool, DiskThreads& disks,
-                std::function<DownloadsRoot()> downloads, Observers observers)
+                std::function<DownloadsRoot()> downloads, std::function<DestinationDisk(std::filesystem::path)> disk_of,
+                Observers observers)
       : settings_(settings),
         pool_(pool),
         disks_(disks),
         downloads_(std::move(downloads)),
+        disk_of_(std::move(disk_of)),
         observers_(std::move(observers)) {}
 
   /// Stores values of one owner's form, all of them or none. Returns the keys whose value has changed. Throws
-  /// SettingsError if a changed value is refused. Creates the downloads folder that a person has just picked.
+  /// SettingsError if a changed value is refused. Creates the downloads folder if it is missing.
   awaitable<Keys> apply_settings(std::string owner, qv_sdk::text::JsonObject values);
 
   /// Resets one setting to its default. Workers aren't told of it. Throws SettingsError if the owner has no such
@@ -49,6 +53,7 @@ class SettingsSaver {
   awaitable<void> reset(std::string owner, std::string key);
 
  private:
+  awaitable<void> restore_downloads_folder(std::filesystem::path folder);
   void notify_workers(const std::string& owner, const Keys& changed);
   void apply_if_core(const std::string& owner);
   awaitable<void> recheck_plugins(const std::string& owner);
@@ -57,6 +62,7 @@ class SettingsSaver {
   loop::ThreadPool& pool_;
   DiskThreads& disks_;
   std::function<DownloadsRoot()> downloads_;
+  std::function<DestinationDisk(std::filesystem::path)> disk_of_;
   Observers observers_;
 };
 

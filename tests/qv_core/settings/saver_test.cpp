@@ -4,6 +4,7 @@
 
 #include "qv_core/disk_threads.hpp"
 #include "qv_core/messaging/methods.hpp"
+#include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
@@ -58,10 +59,12 @@ class SettingsSaverTest : public WorkerFixture {
   DiskThreads disks{executor()};
   std::vector<std::string> notified;
   int plugin_checks = 0;
+  KnownMounts mounts;
   SettingsSaver saver{settings,
                       pool(),
                       disks,
                       [] { return DownloadsRoot{}; },
+                      [this](const fs::path& folder) { return DestinationDisk(folder, mounts, false); },
                       {.apply_core_settings = [] {},
                        .notify_worker =
                            [&](std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
@@ -127,6 +130,28 @@ TEST_F(SettingsSaverTest, ValidateAndStore) {
     co_await saver.reset(plugin, "key");
     EXPECT_EQ(plugin_checks, 2);
     EXPECT_EQ(repr(settings.store().all_for(plugin).combined()), "{'speed': 2}");
+  });
+}
+
+TEST_F(SettingsSaverTest, PickedDownloadsFolderIsMadeAgain) {
+  const fs::path disk = home.path() / "disk";
+  const fs::path folder = disk / "downloads";
+  fs::create_directory(disk);
+  run([&]() -> awaitable<void> {
+    const auto save = [&]() -> awaitable<Keys> {
+      return saver.apply_settings("core", {{DOWNLOADS_DIR, folder.string()}});
+    };
+    EXPECT_EQ((co_await save()).size(), 1);
+    fs::remove(folder);
+    mounts.all = {disk};
+    EXPECT_EQ((co_await save()).size(), 0);
+    EXPECT_FALSE(fs::exists(folder)) << "its disk is away";
+    mounts.all = {};
+    co_await save();
+    EXPECT_TRUE(fs::exists(folder));
+    fs::remove_all(disk);
+    co_await save();
+    EXPECT_FALSE(fs::exists(disk));
   });
 }
 
