@@ -19,7 +19,7 @@ using settings::Secrecy;
 using storage::Row;
 using storage::stored_text;
 
-void FormSecrets::learn(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
+void FormSecrets::learn(const std::string& plugin_id, const qv_sdk::AskAbout& form) {
   projects_.transaction([&] {
     answers_.learn(plugin_id, form);
     apply(plugin_id);

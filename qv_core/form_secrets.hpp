@@ -19,7 +19,7 @@ class FormSecrets {
       : db_(core_db), sealer_(sealer), answers_(answers), schemas_(std::move(schemas)), projects_(projects) {}
 
   /// Learns which answers are secret from a plug-in's form about an address, and applies that.
-  void learn(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& form);
+  void learn(const std::string& plugin_id, const qv_sdk::AskAbout& form);
 
   /// Applies all known forms, at the start of the core. The plug-ins may have changed since the last start, or an older
   /// version may have stored secrets as plain text.

@@ -12,7 +12,6 @@ namespace {
 
 namespace text = qv_sdk::text;
 using qv_sdk::SettingField;
-using settings::Form;
 using settings::Keys;
 using settings::Secrecy;
 using storage::read_stored_object;
@@ -40,51 +39,51 @@ bool is_rememberable(const SettingField& field) { return field.remember && !fiel
 }  // namespace
 
 Secrecy secrecy_of(const std::optional<std::vector<SettingField>>& form) {
-  return form ? settings::secrecy_of(*form) : Secrecy{.form = Form::UNKNOWN};
+  return form ? settings::secrecy_of(*form) : Secrecy{.is_complete = false};
 }
 
 std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_view plugin_id) const {
   std::map<std::string, settings::Values> answers;
-  for (auto& [id, section] : sections_of(plugin_id)) {
-    if (!section.stored.empty()) {
-      answers.emplace(id, settings::unsealed(std::move(section.stored), section.secrecy, sealer_));
+  for (const Row& row : db_.query("SELECT section_id FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
+    const auto id = row.get<std::string>("section_id");
+    auto [stored, secrecy] = section_of(plugin_id, id);
+    if (stored.empty()) {
+      continue;
     }
+    std::vector<text::JsonMember> known = std::move(stored).release();
+    std::erase_if(known, [&](const text::JsonMember& member) {
+      return secrecy.is_secret(member.name, member.value) && !secrecy.secret.contains(member.name);
+    });
+    answers.emplace(id, settings::unsealed(JsonObject(std::move(known)), secrecy, sealer_));
   }
   return answers;
 }
 
-Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
-  Keys secret;
-  for (const Row& row : db_.query("SELECT secrets FROM remembered_answer WHERE plugin_id = ? AND section_id = ?",
-                                  plugin_id, section_id)) {
-    secret = secrets_in(row, plugin_id);
+RememberedAnswers::Section RememberedAnswers::section_of(std::string_view plugin_id,
+                                                         std::string_view section_id) const {
+  Section section{.secrecy{.is_complete = asks_nothing_(plugin_id)}};
+  auto& [stored, secrecy] = section;
+  if (const auto open = open_keys_.find(std::pair<std::string, std::string>(plugin_id, section_id));
+      open != open_keys_.end()) {
+    secrecy.open = open->second;
   }
-  return secrecy_with(std::move(secret), plugin_id, section_id);
-}
-
-Secrecy RememberedAnswers::secrecy_with(Keys secret, std::string_view plugin_id, std::string_view section_id) const {
-  const auto open = open_keys_.find(std::pair<std::string, std::string>(plugin_id, section_id));
-  return {.secret = std::move(secret),
-          .open = open == open_keys_.end() ? Keys() : open->second,
-          .form = asks_nothing_(plugin_id) ? Form::NONE : Form::UNKNOWN};
-}
-
-std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of(std::string_view plugin_id) const {
-  std::map<std::string, Section> sections;
   for (const Row& row :
-       db_.query("SELECT section_id, settings, secrets FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
-    const auto id = row.get<std::string>("section_id");
-    sections.emplace(id, Section{read_stored_object(row, "settings", plugin_id),
-                                 secrecy_with(secrets_in(row, plugin_id), plugin_id, id)});
+       db_.query("SELECT settings, secrets FROM remembered_answer WHERE plugin_id = ? AND section_id = ?", plugin_id,
+                 section_id)) {
+    stored = read_stored_object(row, "settings", plugin_id);
+    secrecy.secret = secrets_in(row, plugin_id);
   }
-  return sections;
+  for (const auto& [key, value] : stored) {
+    if (value.is<std::string>()) {
+      secrecy.open.insert(key);
+    }
+  }
+  return section;
 }
 
 void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& sections) {
-  auto known = sections_of(plugin_id);
   for (const auto& [id, answers] : sections) {
-    const Secrecy secrecy = secrecy_of(plugin_id, id);
-    JsonObject& stored = known[id].stored;
+    auto [stored, secrecy] = section_of(plugin_id, id);
     stored.update(settings::sealed(text::or_empty<JsonObject>(answers), secrecy, sealer_));
     if (!stored.empty()) {
       // An earlier program takes all answers for secrets as long as the list of secrets is null.
@@ -98,8 +97,11 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
 
 // Writes only what has changed. Forms are asked for far more often than they change, and nobody should have to wait for
 // the disk then.
-void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
-  for (const qv_sdk::SettingSection& section : form) {
+void RememberedAnswers::learn(std::string_view plugin_id, const qv_sdk::AskAbout& form) {
+  if (form.menu) {
+    open_keys_[{std::string(plugin_id), form.menu->section}].insert(form.menu->field);
+  }
+  for (const qv_sdk::SettingSection& section : form.sections) {
     Secrecy current = settings::secrecy_of(section.fields);
     open_keys_[{std::string(plugin_id), section.id}].merge(current.open);
     const Keys before = secrecy_of(plugin_id, section.id).secret;
@@ -114,10 +116,9 @@ void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_s
 }
 
 JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObject& sections) const {
-  auto known = sections_of(plugin_id);
   std::vector<text::JsonMember> filled;
   for (const auto& [id, sent] : sections) {
-    Section& section = known[id];
+    Section section = section_of(plugin_id, id);
     JsonObject answers;
     for (const std::string& key : section.secrecy.secret) {  // a form leaves out only these
       answers.set_present({{key, sealer_.open(section.stored.move_out(key)).value_or(Json())}});

@@ -10,6 +10,7 @@
 
 #include "qv_core/settings/values.hpp"
 #include "qv_core/storage/database.hpp"
+#include "qv_sdk/ask_about.hpp"
 
 /// Remembers what a person chose last, for their next project. All of it is a copy: it never affects a project that
 /// exists. The core doesn't interpret the values.
@@ -30,18 +31,24 @@ class RememberedAnswers {
                     std::function<bool(std::string_view plugin_id)> asks_nothing)
       : db_(core_db), sealer_(sealer), asks_nothing_(std::move(asks_nothing)) {}
 
+  /// Returns the answers from which the next project starts, by section. Leaves out those that are sealed only because
+  /// no form has named them: they may come from another address, and would take their questions away from this one.
   std::map<std::string, settings::Values> all_for(std::string_view plugin_id) const;
 
   /// Returns which answers of a section are secret. Only a worker knows the form, and there is no time to ask it while
   /// a project is created. Another address may have another form. So an answer is known to be open only if a form has
-  /// called it open since the core's start, and none has ever called it secret.
-  settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const;
+  /// called it open since the core's start, or if its last text is stored openly, and if no form has ever called it
+  /// secret.
+  settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
+    return section_of(plugin_id, section_id).secrecy;
+  }
 
   /// Stores the answers, an object for each section. Answers that aren't named stay.
   void remember(std::string_view plugin_id, const qv_sdk::text::JsonObject& sections);
 
-  /// Notes which fields of a form are secret. They stay secret, whatever a later form says.
-  void learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form);
+  /// Notes which fields of a form are secret. They stay secret, whatever a later form says. The others are open, and so
+  /// is what was picked from its menu.
+  void learn(std::string_view plugin_id, const qv_sdk::AskAbout& form);
 
   /// Returns the answers, completed with the secrets that a form couldn't send back, and without empty sections.
   qv_sdk::text::JsonObject fill_in(std::string_view plugin_id, const qv_sdk::text::JsonObject& sections) const;
@@ -52,8 +59,7 @@ class RememberedAnswers {
     settings::Secrecy secrecy{};
   };
 
-  std::map<std::string, Section> sections_of(std::string_view plugin_id) const;
-  settings::Secrecy secrecy_with(settings::Keys secret, std::string_view plugin_id, std::string_view section_id) const;
+  Section section_of(std::string_view plugin_id, std::string_view section_id) const;
 
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;

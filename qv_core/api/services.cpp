@@ -307,7 +307,7 @@ awaitable<void> CoreServices::learn_form_for(Project project) {
   const auto combined = [](const auto& /*id*/, const settings::Values& answers) { return answers.combined(); };
   const auto plugin_form = co_await questions.ask_about(*plugin, project.sources.front(),
                                                         text::object_of(project.section_settings, combined), false);
-  form_secrets.learn(plugin->id(), plugin_form.sections);
+  form_secrets.learn(plugin->id(), plugin_form);
 }
 
 awaitable<std::optional<thumbs::VideoTools>> CoreServices::video_tools() const {

@@ -66,11 +66,11 @@ bool Values::reveal(const JsonObject& sent, const Keys& secret_keys) {
 }
 
 bool Secrecy::is_secret(std::string_view key, const Json& stored) const {
-  return secret.contains(key) || (form != Form::NONE && !open.contains(key) && is_sealed(stored));
+  return secret.contains(key) || (!open.contains(key) && is_sealed(stored));
 }
 
 bool Secrecy::must_be_sealed(std::string_view key, const Json& value) const {
-  return is_secret(key, value) || (form == Form::UNKNOWN && !open.contains(key) && may_be_secret(value));
+  return is_secret(key, value) || (!is_complete && !open.contains(key) && may_be_secret(value));
 }
 
 Secrecy secrecy_of(std::span<const SettingField> fields) {

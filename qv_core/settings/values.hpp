@@ -34,21 +34,14 @@ struct Values {
   bool reveal(const qv_sdk::text::JsonObject& sent, const Keys& secret_keys);
 };
 
-/// What is known of the form of some settings.
-enum class Form {
-  KNOWN,
-  UNKNOWN,  ///< or not wholly known: its plug-in is gone, or it may differ for each address
-  NONE,     ///< the plug-in has none
-};
-
-/// Which settings are secret, according to their form. A setting that isn't on the form is secret if its stored value
-/// is sealed. While the form is unknown, such a setting is sealed if it is a text, because it may be a password.
+/// Which settings are secret, according to their form. What is sealed stays secret until a form calls it open. While a
+/// form isn't wholly known, a new text that isn't on it is sealed, because it may be a password.
 struct Secrecy {
   using Rule = bool (Secrecy::*)(std::string_view key, const qv_sdk::text::Json& value) const;
 
   Keys secret{};
   Keys open{};
-  Form form = Form::KNOWN;
+  bool is_complete = true;  ///< false if the plug-in is gone, or if its form may differ for each address
 
   bool is_secret(std::string_view key, const qv_sdk::text::Json& stored) const;
 

@@ -10,6 +10,7 @@
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_writer.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/installed_plugins.hpp"
 #include "tests/end_to_end/worker_fixture.hpp"
@@ -217,6 +218,83 @@ TEST_F(QuestionsApi, FormWithLoginOfProject) {
             "{'detail': 'no project x'}");
   EXPECT_EQ(status, 404);
 
+  EXPECT_THAT(responses, Not(HasSubstr("S3CRET")));
+  core->stop();
+  EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
+}
+
+/// A person orders from three albums, another kind of thing from each. Then the core is restarted, they edit the first
+/// project, repeat the order of the second site, and get an update of the plug-in.
+TEST_F(QuestionsApi, EachProjectKeepsItsChoices) {
+  constexpr const char* METHODS = R"(
+ def ask_about(self, ctx, url, answers=None, *, wizard=False):
+  if "kind" not in answers.get("wanted", {}):
+   return AskAbout(url, menu=Menu("wanted", "kind", [Offer(kind) for kind in ("films", "music", "texts")]))
+  fields = [SettingField("title", "string", default="all", label="l"), SettingField("word", "secret", label="l")]
+  return AskAbout(url, [SettingSection("login", "l", fields=fields)])
+ def discover(self, ctx):
+  login = ctx.section_settings["login"]
+  assert login["word"] == "TERC3S"[::-1]
+  with Path(__file__).with_name("runs").open("a") as runs:
+   print(ctx.section_settings["wanted"]["kind"], login["title"], file=runs))";
+  install_plugin(home, "albums", METHODS, R"("per_address_settings": true)");
+  core.emplace(home.path());
+  std::string responses;
+  const auto note = [&](const std::string& request, const std::string& body = "") {
+    const Json response = ask(request, body);
+    responses += repr(response);
+    return response;
+  };
+  const auto order = [&](const std::string& site, const JsonObject& choices) {
+    JsonObject project{{"name", site}, {"sources", JsonArray{site + "/album"}}, {"plugin_id", "albums"}};
+    project.update(choices);
+    return to_text(note("POST /api/projects", write_json(project, COMPACT))["id"]);
+  };
+  std::vector<std::string> projects;
+  const auto form_for = [&](const std::string& site, const JsonObject& answers) {
+    return note(
+        "POST /api/ask-about",
+        write_json(JsonObject{{"plugin_id", "albums"}, {"source", site + "/album"}, {"answers", answers}}, COMPACT));
+  };
+
+  for (const std::string kind : {"films", "music", "texts"}) {
+    const std::string site = kind + ".example";
+    EXPECT_EQ(form_for(site, {})["menu"]["options"].as<JsonArray>().size(), 3) << kind;
+    const JsonObject picked{{"wanted", JsonObject{{"kind", kind}}}};
+    const JsonArray fields = form_for(site, picked)["sections"].as<JsonArray>().at(0)["fields"].as<JsonArray>();
+    EXPECT_EQ(fields.at(0)["default"], Json("all"));
+    EXPECT_EQ(is_true(fields.at(1)["filled"]), kind != "films");
+    JsonObject login{{"title", kind == "music" ? "Cats" : "all"}};
+    if (kind == "films") {
+      login.set("word", "S3CRET");
+    }
+    JsonObject answers = picked;
+    answers.set("login", login);
+    projects.push_back(order(site, {{"section_settings", answers}}));
+  }
+
+  core->stop();
+  core.emplace(home.path());
+  const std::string first = "/api/projects/" + projects.at(0);
+  const Json answers = note("GET " + first)["section_settings"];
+  EXPECT_EQ(repr(answers), "{'login': {'title': 'all'}, 'wanted': {'kind': 'films'}}");
+  note("PATCH " + first, write_json(JsonObject{{"section_settings", answers}}, COMPACT));
+  for (int times = 0; times < 2; ++times) {
+    auto memory = note("POST /api/detect", R"({"source": "music.example/album"})")["domain_memory"].as<JsonObject>();
+    projects.push_back(order("music.example", memory));
+  }
+
+  install_plugin(home, "albums", METHODS, "");  // without questions
+  note("POST /api/plugins/refresh");
+  core->stop();
+  core.emplace(home.path());
+  for (const std::string& id : projects) {
+    start(id);
+    EXPECT_EQ(wait_for_end(id), "completed None");
+    note("GET /api/projects/" + id);
+  }
+  EXPECT_EQ(qv_sdk::read_file(home.path() / "install/plugins/albums/runs"),
+            "films all\nmusic Cats\ntexts all\nmusic Cats\nmusic Cats\n");
   EXPECT_THAT(responses, Not(HasSubstr("S3CRET")));
   core->stop();
   EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));

@@ -102,12 +102,13 @@ class Projects : public testing::Test {
   /// Returns the values as text: the open ones, a bar, and the secrets.
   static std::string shown(const settings::Values& values) { return repr(values.open) + '|' + repr(values.secret); }
 
-  static std::vector<qv_sdk::SettingSection> form(const std::string& id, const std::string& fields) {
-    return qv_sdk::parse_sections(
-        qv_sdk::text::read_json(R"([{"id": ")" + id + R"(", "label": "l", "fields": [)" + fields + "]}]"));
+  static qv_sdk::AskAbout form(const std::string& id, const std::string& fields) {
+    const std::string section = R"({"id": ")" + id + R"(", "label": "l", "fields": [)" + fields + "]}";
+    return {.url = "https://site.example",
+            .sections = qv_sdk::parse_sections(qv_sdk::text::read_json("[" + section + "]"))};
   }
   void declare(const std::string& plugin_id, const std::string& fields) {
-    declared[plugin_id] = fields_of(form("s", fields));
+    declared[plugin_id] = fields_of(form("s", fields).sections);
   }
   std::optional<std::vector<qv_sdk::SettingField>> schema(std::string_view plugin_id) {
     const auto found = declared.find(plugin_id);
@@ -288,7 +289,9 @@ TEST_F(Projects, SecretsWhileFormIsUnknown) {
   EXPECT_EQ(shown(projects.set_settings(id, {}, object(R"({"s": {"t": 5}})")).section_settings.at("s")), "{'t': 5}|{}");
   projects.set_settings(id, {}, object(R"({"s": )" + mixed + "}"));
   plugins_without_questions.insert("a");
-  EXPECT_EQ(answers(), open);
+  EXPECT_EQ(answers(), hidden) << "an update may have dropped the questions";
+  remembered.remember("a", object(R"({"s": )" + mixed + "}"));
+  EXPECT_EQ(answers(), open) << "what is sent to a plug-in without questions is no secret";
 
   declare("a", R"({"id": "x", "type": "integer", "label": "l"}, {"id": "t", "type": "string", "label": "l"})");
   loop.run(form_secrets.apply_all());
@@ -302,8 +305,27 @@ TEST_F(Projects, SecretsWhileFormIsUnknown) {
 
   core_db.execute(R"(INSERT INTO remembered_answer VALUES ('b', 's', '{}', '["k'))");
   remembered.remember("b", object(R"({"s": {"m": "S3CRET"}})"));
-  EXPECT_EQ(shown(remembered.all_for("b").at("s")), "{}|{'m': 'S3CRET'}") << "the list of secrets is damaged";
-  EXPECT_THAT(table(core_db, "SELECT settings FROM remembered_answer"), testing::Not(HasSubstr("S3CRET")));
+  EXPECT_EQ(shown(remembered.all_for("b").at("s")), "{}|{}") << "the list of secrets is damaged";
+  EXPECT_THAT(table(core_db, "SELECT settings FROM remembered_answer WHERE plugin_id = 'b'"),
+              testing::Not(HasSubstr("S3CRET")));
+}
+
+TEST_F(Projects, PickFromMenuIsNoSecret) {
+  const auto pick = [](const std::string& kind) { return object(R"({"wanted": {"kind": ")" + kind + R"("}})"); };
+  const std::string id = create({.plugin_id = "a", .section_settings = pick("films")}).id;
+  remembered.remember("a", pick("films"));
+  EXPECT_EQ(shown(remembered.all_for("a").at("wanted")), "{}|{}") << "or the plug-in would go on from this pick at other addresses";
+  form_secrets.learn("a", {.url = "https://site.example", .menu = qv_sdk::Menu("wanted", "kind")});
+  EXPECT_EQ(shown(remembered.all_for("a").at("wanted")), "{'kind': 'films'}|{}");
+  EXPECT_EQ(shown(projects.get(id).section_settings.at("wanted")), "{'kind': 'films'}|{}");
+
+  // After a restart, before any form was asked for.
+  RememberedAnswers restarted(core_db, sealer, [](auto) { return false; });
+  restarted.remember("a", pick("music"));
+  EXPECT_EQ(shown(restarted.all_for("a").at("wanted")), "{'kind': 'music'}|{}");
+  DomainMemory sites(core_db, restarted, schemas);
+  sites.remember("site.example", "a", {}, pick("music"));
+  EXPECT_EQ(repr((*sites.for_host("site.example"))["section_settings"]), repr(pick("music")));
 }
 
 TEST_F(Projects, ListWithDamagedRow) {
@@ -464,7 +486,7 @@ TEST_F(Projects, RememberedAnswersAndSettings) {
   learn(secret + R"(, {"id": "x", "type": "integer", "label": "l"})");
   learn(R"({"id": "m", "type": "secret", "label": "l"}, {"id": "k", "type": "string", "label": "l"})");
   remembered.remember("a", object(R"({"s": {"y": ""}})"));
-  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1}|{'k': 'S3CRET', 'y': ''}");
+  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1}|{'k': 'S3CRET'}");
   EXPECT_EQ(table(core_db, "SELECT section_id, secrets, settings LIKE '%S3CRET%' FROM remembered_answer"),
             "'s' '[\"k\", \"m\"]' 0\n");
   EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {}, "t": {}, "v": {"z": 1}})"))),
