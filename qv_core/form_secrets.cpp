@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <set>
@@ -27,9 +28,10 @@ void FormSecrets::learn(const std::string& plugin_id, const qv_sdk::AskAbout& fo
 }
 
 awaitable<void> FormSecrets::apply_all() {
+  settings_.reseal();
   std::set<std::string> plugin_ids;
-  for (const char* table :
-       {"project_settings", "project_section_settings", "deleted_project", "remembered_answer", "domain_choice"}) {
+  for (const char* table : {"project_settings", "project_section_settings", "deleted_project", "remembered_answer",
+                            "remembered_setting", "domain_choice"}) {
     for (const Row& row :
          db_.query(fmt::format("SELECT DISTINCT plugin_id FROM {} WHERE plugin_id IS NOT NULL", table))) {
       plugin_ids.insert(row.get<std::string>(0));
@@ -42,8 +44,11 @@ awaitable<void> FormSecrets::apply_all() {
 }
 
 void FormSecrets::apply(const std::string& plugin_id) {
-  const auto settings = [&, secrecy = secrecy_of(schemas_(plugin_id))](const Row& /*row*/, const JsonObject& values) {
-    return resealed(values, secrecy, sealer_);
+  const Secrecy form = secrecy_of(schemas_(plugin_id));
+  const auto settings = [&](const Row& /*row*/, const JsonObject& values) { return resealed(values, form, sealer_); };
+  const auto open_settings = [&](const Row& /*row*/, JsonObject values) {
+    std::ranges::for_each(form.secret, [&](const std::string& key) { values.erase(key); });
+    return values;
   };
   std::map<std::string, Secrecy> secrecies;
   const auto answers = [&](const std::string& section_id, const Json& values) {
@@ -66,6 +71,7 @@ void FormSecrets::apply(const std::string& plugin_id) {
   rewrite("deleted_project", "id", "settings", plugin_id, settings);
   rewrite("deleted_project", "id", "section_settings", plugin_id, sections);
   rewrite("remembered_answer", "section_id", "settings", plugin_id, section);
+  rewrite("remembered_setting", "plugin_id", "settings", plugin_id, open_settings);
   rewrite("domain_choice", "host", "settings", plugin_id, settings);
   rewrite("domain_choice", "host", "section_settings", plugin_id, sections);
   for (const std::string& id : changed) {

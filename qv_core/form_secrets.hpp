@@ -6,17 +6,24 @@
 
 #include "qv_core/projects.hpp"
 #include "qv_core/remembered.hpp"
+#include "qv_core/settings/store.hpp"
 
 namespace qv_core {
 
-/// Applies what forms say of secrets to all answers in the core's database. The forms may only be known long after the
-/// answers were stored. A secret that is stored as plain text is sealed then. A value that was sealed only because
-/// nobody knew its form is stored as plain text, and shown again.
+/// Applies what forms say of secrets to all settings and answers in the core's database. The forms may only be known
+/// long after the answers were stored, and an update of a plug-in may change them. A secret that is stored as plain
+/// text is sealed then. A value that was sealed only because nobody knew its form is stored as plain text, and shown
+/// again.
 class FormSecrets {
  public:
-  FormSecrets(storage::Database& core_db, qv_sdk::Sealer& sealer, RememberedAnswers& answers, Schemas schemas,
-              ProjectRepository& projects)
-      : db_(core_db), sealer_(sealer), answers_(answers), schemas_(std::move(schemas)), projects_(projects) {}
+  FormSecrets(storage::Database& core_db, qv_sdk::Sealer& sealer, settings::SettingsStore& settings,
+              RememberedAnswers& answers, Schemas schemas, ProjectRepository& projects)
+      : db_(core_db),
+        sealer_(sealer),
+        settings_(settings),
+        answers_(answers),
+        schemas_(std::move(schemas)),
+        projects_(projects) {}
 
   /// Learns which answers are secret from a plug-in's form about an address, and applies that.
   void learn(const std::string& plugin_id, const qv_sdk::AskAbout& form);
@@ -35,6 +42,7 @@ class FormSecrets {
 
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;
+  settings::SettingsStore& settings_;
   RememberedAnswers& answers_;
   Schemas schemas_;
   ProjectRepository& projects_;

@@ -107,4 +107,18 @@ bool SettingsStore::reset(std::string_view owner, std::string_view key) {
   return db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", owner, key) > 0;
 }
 
+void SettingsStore::reseal() {
+  db_.transaction([&] {
+    for (const auto& [owner, schema] : registry_.schemas()) {
+      const JsonObject stored = stored_values(db_, owner);
+      for (const auto& [key, value] : resealed(stored, secrecy_of(schema.fields), sealer_)) {
+        if (value != stored[key] && !stored[key].is_null()) {  // null stands for a row that can't be read
+          db_.execute("UPDATE setting SET value = ? WHERE owner = ? AND key = ?", storage::stored_text(value), owner,
+                      key);
+        }
+      }
+    }
+  });
+}
+
 }  // namespace qv_core::settings

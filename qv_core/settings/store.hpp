@@ -51,6 +51,9 @@ class SettingsStore {
   /// the owner's form.
   bool reset(std::string_view owner, std::string_view key);
 
+  /// Stores all values as today's forms want them stored: see `resealed`.
+  void reseal();
+
  private:
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;

@@ -142,7 +142,8 @@ class Projects : public testing::Test {
                                 at_flush();
                                 co_return;
                               }}};
-  FormSecrets form_secrets{core_db, sealer, remembered, schemas, projects};
+  settings::SettingsStore global_settings{core_db, sealer, {}};
+  FormSecrets form_secrets{core_db, sealer, global_settings, remembered, schemas, projects};
   std::optional<std::int64_t> limit = 2;
   TrashRepository trash{core_db, projects, [this] { return limit; }};
 };
@@ -314,7 +315,8 @@ TEST_F(Projects, PickFromMenuIsNoSecret) {
   const auto pick = [](const std::string& kind) { return object(R"({"wanted": {"kind": ")" + kind + R"("}})"); };
   const std::string id = create({.plugin_id = "a", .section_settings = pick("films")}).id;
   remembered.remember("a", pick("films"));
-  EXPECT_EQ(shown(remembered.all_for("a").at("wanted")), "{}|{}") << "or the plug-in would go on from this pick at other addresses";
+  EXPECT_EQ(shown(remembered.all_for("a").at("wanted")), "{}|{}")
+      << "or the plug-in would go on from this pick at other addresses";
   form_secrets.learn("a", {.url = "https://site.example", .menu = qv_sdk::Menu("wanted", "kind")});
   EXPECT_EQ(shown(remembered.all_for("a").at("wanted")), "{'kind': 'films'}|{}");
   EXPECT_EQ(shown(projects.get(id).section_settings.at("wanted")), "{'kind': 'films'}|{}");
@@ -326,6 +328,22 @@ TEST_F(Projects, PickFromMenuIsNoSecret) {
   DomainMemory sites(core_db, restarted, schemas);
   sites.remember("site.example", "a", {}, pick("music"));
   EXPECT_EQ(repr((*sites.for_host("site.example"))["section_settings"]), repr(pick("music")));
+}
+
+TEST_F(Projects, UpdateMakesSettingsSecret) {
+  const std::string fields = R"([{"id": "s", "label": "l", "fields": [
+      {"id": "key", "type": "secret", "label": "l", "level": "basic", "apply": "live"}]}])";
+  global_settings.registry().declare(
+      "plugin:a", qv_sdk::parse_sections(qv_sdk::text::read_json(fields), "test", qv_sdk::Basket::GLOBAL));
+  declare("b", R"({"id": "key", "type": "secret", "label": "l"}, {"id": "size", "type": "integer", "label": "l"})");
+  core_db.execute(R"(INSERT INTO setting VALUES ('plugin:a', 'key', '"S3CRET"'), ('plugin:a', 'gone', '"x"'))");
+  core_db.execute(R"(INSERT INTO remembered_setting VALUES ('b', '{"key": "S3CRET", "size": 5}'))");
+  loop.run(form_secrets.apply_all());
+  EXPECT_EQ(repr(global_settings.all_for("plugin:a").secret), "{'key': 'S3CRET'}");
+  EXPECT_THAT(table(core_db, "SELECT value FROM setting ORDER BY key"),
+              testing::AllOf(HasSubstr(R"("x")"), testing::Not(HasSubstr("S3CRET"))));
+  EXPECT_EQ(table(core_db, "SELECT settings FROM remembered_setting"), R"('{"size": 5}')"
+                                                                       "\n");
 }
 
 TEST_F(Projects, ListWithDamagedRow) {
