@@ -12,7 +12,6 @@ namespace {
 
 namespace text = qv_sdk::text;
 using qv_sdk::SettingField;
-using settings::Keys;
 using settings::Secrecy;
 using storage::read_stored_object;
 using storage::Row;
@@ -20,9 +19,23 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-Keys secrets_in(const Row& row, std::string_view plugin_id) {
-  const std::vector<std::string> keys = texts_in(storage::read_stored(row, "secrets", plugin_id));
-  return {keys.begin(), keys.end()};
+/// Reads what forms have said of a section's answers: the keys of the secret ones, and in an array those of the others.
+Secrecy secrecy_in(const Row& row, std::string_view plugin_id) {
+  Secrecy secrecy;
+  for (const Json& element : text::or_empty<JsonArray>(storage::read_stored(row, "secrets", plugin_id))) {
+    if (element.is<JsonArray>()) {
+      std::ranges::copy(texts_in(element), std::inserter(secrecy.open, secrecy.open.end()));
+    } else {
+      secrecy.secret.insert(to_text(element));
+    }
+  }
+  return secrecy;
+}
+
+std::string stored_secrecy(const Secrecy& secrecy) {
+  JsonArray keys = text::array_of(secrecy.secret);
+  keys.emplace_back(text::array_of(secrecy.open));
+  return storage::stored_text(keys);
 }
 
 /// Returns the values that anybody may see. `rule` is that for stored values or that for new ones.
@@ -61,23 +74,20 @@ std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_v
 
 RememberedAnswers::Section RememberedAnswers::section_of(std::string_view plugin_id,
                                                          std::string_view section_id) const {
-  Section section{.secrecy{.is_complete = asks_nothing_(plugin_id)}};
+  Section section;
   auto& [stored, secrecy] = section;
-  if (const auto open = open_keys_.find(std::pair<std::string, std::string>(plugin_id, section_id));
-      open != open_keys_.end()) {
-    secrecy.open = open->second;
-  }
   for (const Row& row :
        db_.query("SELECT settings, secrets FROM remembered_answer WHERE plugin_id = ? AND section_id = ?", plugin_id,
                  section_id)) {
     stored = read_stored_object(row, "settings", plugin_id);
-    secrecy.secret = secrets_in(row, plugin_id);
+    secrecy = secrecy_in(row, plugin_id);
   }
   for (const auto& [key, value] : stored) {
     if (value.is<std::string>()) {
       secrecy.open.insert(key);
     }
   }
+  secrecy.is_complete = asks_nothing_(plugin_id);
   return section;
 }
 
@@ -98,19 +108,23 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
 // Writes only what has changed. Forms are asked for far more often than they change, and nobody should have to wait for
 // the disk then.
 void RememberedAnswers::learn(std::string_view plugin_id, const qv_sdk::AskAbout& form) {
-  if (form.menu) {
-    open_keys_[{std::string(plugin_id), form.menu->section}].insert(form.menu->field);
-  }
+  std::map<std::string, Secrecy> forms;
   for (const qv_sdk::SettingSection& section : form.sections) {
-    Secrecy current = settings::secrecy_of(section.fields);
-    open_keys_[{std::string(plugin_id), section.id}].merge(current.open);
-    const Keys before = secrecy_of(plugin_id, section.id).secret;
-    current.secret.insert(before.begin(), before.end());
-    if (current.secret != before) {
+    forms[section.id] = settings::secrecy_of(section.fields);
+  }
+  if (form.menu) {
+    forms[form.menu->section].open.insert(form.menu->field);
+  }
+  for (const auto& [id, said] : forms) {
+    Secrecy known = secrecy_of(plugin_id, id);
+    const std::string before = stored_secrecy(known);
+    known.secret.insert(said.secret.begin(), said.secret.end());
+    known.open.insert(said.open.begin(), said.open.end());
+    if (const std::string now = stored_secrecy(known); now != before) {
       db_.execute(
           "INSERT INTO remembered_answer (plugin_id, section_id, secrets) VALUES (?, ?, ?) "
           "ON CONFLICT (plugin_id, section_id) DO UPDATE SET secrets = excluded.secrets",
-          plugin_id, section.id, storage::stored_text(text::array_of(current.secret)));
+          plugin_id, id, now);
     }
   }
 }

@@ -36,9 +36,8 @@ class RememberedAnswers {
   std::map<std::string, settings::Values> all_for(std::string_view plugin_id) const;
 
   /// Returns which answers of a section are secret. Only a worker knows the form, and there is no time to ask it while
-  /// a project is created. Another address may have another form. So an answer is known to be open only if a form has
-  /// called it open since the core's start, or if its last text is stored openly, and if no form has ever called it
-  /// secret.
+  /// a project is created. Another address may have another form. So an answer is open if a form has ever called it
+  /// open, or if its last text is stored openly, and if no form has ever called it secret.
   settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
     return section_of(plugin_id, section_id).secrecy;
   }
@@ -64,7 +63,6 @@ class RememberedAnswers {
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;
   std::function<bool(std::string_view)> asks_nothing_;
-  std::map<std::pair<std::string, std::string>, settings::Keys> open_keys_;  ///< by plug-in and section
 };
 
 /// The last choices among a plug-in's own project settings. The manifest says which of them may be remembered. Since it

@@ -113,8 +113,8 @@ void v9(Database& db) {
   db.execute("ALTER TABLE deleted_project ADD COLUMN section_settings TEXT");
 }
 
-// `secrets` says which of the answers are secret. To find that out again, the core would have to start a worker in the
-// middle of creating a project. It is the JSON null until the form is known, and then all of them count as secret.
+// `secrets` lists which of the answers are secret, and in an array among them which aren't. To find that out again, the
+// core would have to start a worker in the middle of creating a project. It is the JSON null until the form is known.
 void v10(Database& db) {
   db.execute(R"(CREATE TABLE remembered_answer (
       plugin_id  TEXT NOT NULL,

@@ -321,13 +321,19 @@ TEST_F(Projects, PickFromMenuIsNoSecret) {
   EXPECT_EQ(shown(remembered.all_for("a").at("wanted")), "{'kind': 'films'}|{}");
   EXPECT_EQ(shown(projects.get(id).section_settings.at("wanted")), "{'kind': 'films'}|{}");
 
-  // After a restart, before any form was asked for.
-  RememberedAnswers restarted(core_db, sealer, [](auto) { return false; });
-  restarted.remember("a", pick("music"));
-  EXPECT_EQ(shown(restarted.all_for("a").at("wanted")), "{'kind': 'music'}|{}");
-  DomainMemory sites(core_db, restarted, schemas);
-  sites.remember("site.example", "a", {}, pick("music"));
-  EXPECT_EQ(repr((*sites.for_host("site.example"))["section_settings"]), repr(pick("music")));
+  // After a restart, before any form was asked for. An older version has only left the open answers.
+  const JsonObject order = object(R"({"wanted": {"kind": "music", "title": "Cats"}})");
+  for (const bool is_older : {false, true}) {
+    form_secrets.learn("a", form("wanted", R"({"id": "title", "type": "string", "label": "l"})"));
+    if (is_older) {
+      core_db.execute("UPDATE remembered_answer SET secrets = '[]'");
+    }
+    RememberedAnswers restarted(core_db, sealer, [](auto) { return false; });
+    restarted.remember("a", order);
+    DomainMemory sites(core_db, restarted, schemas);
+    sites.remember("site.example", "a", {}, order);
+    EXPECT_EQ(repr((*sites.for_host("site.example"))["section_settings"]), repr(order));
+  }
 }
 
 TEST_F(Projects, UpdateMakesSettingsSecret) {
@@ -506,7 +512,7 @@ TEST_F(Projects, RememberedAnswersAndSettings) {
   remembered.remember("a", object(R"({"s": {"y": ""}})"));
   EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1}|{'k': 'S3CRET'}");
   EXPECT_EQ(table(core_db, "SELECT section_id, secrets, settings LIKE '%S3CRET%' FROM remembered_answer"),
-            "'s' '[\"k\", \"m\"]' 0\n");
+            "'s' '[\"k\", \"m\", [\"k\", \"x\"]]' 0\n");
   EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {}, "t": {}, "v": {"z": 1}})"))),
             "{'s': {'k': 'S3CRET'}, 'v': {'z': 1}}");
   EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {"k": "new"}})"))), "{'s': {'k': 'new'}}");
