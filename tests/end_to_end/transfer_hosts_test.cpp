@@ -23,11 +23,23 @@ TEST_F(Transfers, LimitsOfHosts) {
   write_plugin(home, "install/plugins/site", R"("hosts": [{"mask": "127.0.0.2", "connections": 1, "min_interval": 50},
                                                           {"mask": "127.0.0.3", "connections": 1},
                                                           {"mask": "127.0.0.4", "min_interval": 0.01}])");
-  const auto slow = [](Visit& visit) {
+  const auto most_concurrent = [](const LoopbackSite& at) {
+    return std::ranges::max(at.requests(), {}, &LoopbackSite::Request::concurrent).concurrent;
+  };
+  // Responds slowly, and only once the condition holds: no result may depend on the machine's speed.
+  const auto respond_once = [](Visit& visit, const std::function<bool()>& condition) {
+    for (int n = 0; n < 2000 && !condition(); ++n) {
+      visit.wait(std::chrono::milliseconds(10));
+    }
     visit.wait(std::chrono::milliseconds(30));
     visit.respond("200 OK", "", "x");
   };
-  const LoopbackSite spaced(slow, "127.0.0.2");
+  const LoopbackSite default_limit(
+      [&](Visit& visit) { respond_once(visit, [&] { return most_concurrent(default_limit) >= 3; }); }, "127.0.0.4");
+  const LoopbackSite unlimited(
+      [&](Visit& visit) { respond_once(visit, [&] { return most_concurrent(unlimited) >= 3; }); });
+  const LoopbackSite spaced(
+      [&](Visit& visit) { respond_once(visit, [&] { return unlimited.requests().size() >= 5; }); }, "127.0.0.2");
   const LoopbackSite single(
       [](Visit& visit) {
         visit.send("HTTP/1.1 404 Not Found\r\nContent-Length: 9\r\n\r\nnot");
@@ -35,8 +47,6 @@ TEST_F(Transfers, LimitsOfHosts) {
         visit.send(" there");
       },
       "127.0.0.3");
-  const LoopbackSite default_limit(slow, "127.0.0.4");
-  const LoopbackSite unlimited(slow);
   const std::filesystem::path slot_time = home.path() / "left";
   respond("/to-single", {response("302 Found", "Location: " + single.address() + "\r\n")});
   write_script("all", fmt::format(R"(
@@ -60,9 +70,6 @@ for n in range(30):
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
 
-  const auto most_concurrent = [](const LoopbackSite& at) {
-    return std::ranges::max(at.requests(), {}, &LoopbackSite::Request::concurrent).concurrent;
-  };
   EXPECT_EQ(most_concurrent(spaced), 1);
   const std::vector<LoopbackSite::Request> spaced_requests = spaced.requests();
   for (std::size_t i = 1; i < spaced_requests.size(); ++i) {
