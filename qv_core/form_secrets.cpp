@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <set>
@@ -47,7 +46,9 @@ void FormSecrets::apply(const std::string& plugin_id) {
   const Secrecy form = secrecy_of(schemas_(plugin_id));
   const auto settings = [&](const Row& /*row*/, const JsonObject& values) { return resealed(values, form, sealer_); };
   const auto open_settings = [&](const Row& /*row*/, JsonObject values) {
-    std::ranges::for_each(form.secret, [&](const std::string& key) { values.erase(key); });
+    for (const std::string& key : form.secret) {
+      values.erase(key);
+    }
     return values;
   };
   std::map<std::string, Secrecy> secrecies;

@@ -44,7 +44,14 @@ class QuestionsApi : public CoreFixture {
     });
   }
 
+  Json ask_and_note(const std::string& request, const std::string& body = "") {
+    const Json response = ask(request, body);
+    responses += repr(response);
+    return response;
+  }
+
   Json detected;
+  std::string responses;  ///< of `ask_and_note`, to search for what they mustn't contain
 };
 
 TEST_F(QuestionsApi, DetectPluginsForAddress) {
@@ -121,10 +128,9 @@ TEST_F(QuestionsApi, FormWithLastAnswersButNoPassword) {
                  R"("per_address_settings": true, "settings_schema": [{"id": "s", "label": "s", "fields": [
              {"id": "size", "type": "string", "label": "s"}]}])");
   core.emplace(home.path());
-  std::string responses;
   const auto form = [&](const std::string& more = "") {
-    const Json form = ask("POST /api/ask-about", R"({"plugin_id": " login ", "source": "a.site.example")" + more + "}");
-    responses += repr(form);
+    const Json form =
+        ask_and_note("POST /api/ask-about", R"({"plugin_id": " login ", "source": "a.site.example")" + more + "}");
     const auto field = [](const Json& each) {
       return to_text(each["label"]) + (is_true(each["filled"]) ? " filled" : "") + ' ' + repr(each["default"]);
     };
@@ -133,10 +139,10 @@ TEST_F(QuestionsApi, FormWithLastAnswersButNoPassword) {
                        repr(form["remembered_settings"]));
   };
   const auto run = [&](const std::string& name, const std::string& answers) {
-    const Json created = ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.site.example"],
+    const Json created =
+        ask_and_note("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.site.example"],
         "plugin_id": "login", "settings": {{"size": "xl"}}, "section_settings": {{"login": {}}}}})",
-                                                               name, answers));
-    responses += repr(created);
+                                                       name, answers));
     start(to_text(created["id"]));
     return wait_for_end(to_text(created["id"]));
   };
@@ -179,12 +185,6 @@ TEST_F(QuestionsApi, FormWithLoginOfProject) {
   return AskAbout(url, [SettingSection("login", "l", fields=fields)]))",
                  R"("per_address_settings": true)");
   core.emplace(home.path());
-  std::string responses;
-  const auto ask_and_note = [&](const std::string& request, const std::string& body = "") {
-    const Json response = ask(request, body);
-    responses += repr(response);
-    return response;
-  };
   const auto create = [&](const std::string& answers) {
     const Json made =
         ask("POST /api/projects",
@@ -239,20 +239,14 @@ TEST_F(QuestionsApi, EachProjectKeepsItsChoices) {
    print(ctx.section_settings["wanted"]["kind"], login["title"], file=runs))";
   install_plugin(home, "albums", METHODS, R"("per_address_settings": true)");
   core.emplace(home.path());
-  std::string responses;
-  const auto note = [&](const std::string& request, const std::string& body = "") {
-    const Json response = ask(request, body);
-    responses += repr(response);
-    return response;
-  };
   const auto order = [&](const std::string& site, const JsonObject& choices) {
     JsonObject project{{"name", site}, {"sources", JsonArray{site + "/album"}}, {"plugin_id", "albums"}};
     project.update(choices);
-    return to_text(note("POST /api/projects", write_json(project, COMPACT))["id"]);
+    return to_text(ask_and_note("POST /api/projects", write_json(project, COMPACT))["id"]);
   };
   std::vector<std::string> projects;
   const auto form_for = [&](const std::string& site, const JsonObject& answers) {
-    return note(
+    return ask_and_note(
         "POST /api/ask-about",
         write_json(JsonObject{{"plugin_id", "albums"}, {"source", site + "/album"}, {"answers", answers}}, COMPACT));
   };
@@ -276,22 +270,23 @@ TEST_F(QuestionsApi, EachProjectKeepsItsChoices) {
   core->stop();
   core.emplace(home.path());
   const std::string first = "/api/projects/" + projects.at(0);
-  const Json answers = note("GET " + first)["section_settings"];
+  const Json answers = ask_and_note("GET " + first)["section_settings"];
   EXPECT_EQ(repr(answers), "{'login': {'title': 'all'}, 'wanted': {'kind': 'films'}}");
-  note("PATCH " + first, write_json(JsonObject{{"section_settings", answers}}, COMPACT));
+  ask_and_note("PATCH " + first, write_json(JsonObject{{"section_settings", answers}}, COMPACT));
   for (int times = 0; times < 2; ++times) {
-    auto memory = note("POST /api/detect", R"({"source": "music.example/album"})")["domain_memory"].as<JsonObject>();
+    auto memory =
+        ask_and_note("POST /api/detect", R"({"source": "music.example/album"})")["domain_memory"].as<JsonObject>();
     projects.push_back(order("music.example", memory));
   }
 
   install_plugin(home, "albums", METHODS, "");  // without questions
-  note("POST /api/plugins/refresh");
+  ask_and_note("POST /api/plugins/refresh");
   core->stop();
   core.emplace(home.path());
   for (const std::string& id : projects) {
     start(id);
     EXPECT_EQ(wait_for_end(id), "completed None");
-    note("GET /api/projects/" + id);
+    ask_and_note("GET /api/projects/" + id);
   }
   EXPECT_EQ(qv_sdk::read_file(home.path() / "install/plugins/albums/runs"),
             "films all\nmusic Cats\ntexts all\nmusic Cats\nmusic Cats\n");
