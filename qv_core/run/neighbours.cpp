@@ -170,13 +170,14 @@ void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& pro
         const bool is_newer = each.size != latest.size && is_still_there(latest);
         return each.version && !is_newer;
       });
+      for (ItemFile& each : neighbour_files) {
+        const ItemFile& latest = *by_path.at(each.path);
+        each.size = latest.size;
+        each.version = each.url == latest.url ? latest.version : unknown_version;
+      }
       if (!neighbour_files.empty()) {
-        with_existing_records(project_dir, "", [&](ProjectRegistry& records) {
-          for (const ItemFile& each : neighbour_files) {
-            const ItemFile& latest = *by_path.at(each.path);
-            records.replace_version(each.key, *latest.size, each.url == latest.url ? *latest.version : unknown_version);
-          }
-        });
+        with_existing_records(project_dir, "",
+                              [&](ProjectRegistry& records) { records.replace_versions(neighbour_files); });
       }
     } catch (const std::exception&) {
       warn_of_unreadable(project_dir);

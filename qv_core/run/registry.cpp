@@ -688,12 +688,17 @@ std::optional<ItemFile> ProjectRegistry::file_of(std::string_view key) const {
   return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
 }
 
-void ProjectRegistry::replace_version(std::string_view key, std::int64_t size, std::string_view version) {
+void ProjectRegistry::replace_versions(const std::vector<ItemFile>& files) {
   static const std::string sql = fmt::format(
       "UPDATE item SET size = ?, resume = json_set(iif(json_valid(resume), resume, '{{}}'), '$.{}', json(?)) "
       "WHERE key = ?",
       VERSION);
-  db_.execute(sql, size, version, key);
+  storage::change_gradually(db_, files, [&](const auto& portion) {
+    for (const ItemFile& file : portion) {
+      db_.execute(sql, *file.size, *file.version, file.key);
+    }
+    return std::ssize(portion);
+  });
 }
 
 std::vector<std::string> ProjectRegistry::paths_on_record(std::span<const std::string> paths,

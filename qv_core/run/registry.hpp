@@ -164,8 +164,8 @@ class ProjectRegistry {
   /// Returns the item's file, or `std::nullopt` if none is on record.
   std::optional<ItemFile> file_of(std::string_view key) const;
 
-  /// Puts on record which version the item's file has now. `version` is its JSON.
-  void replace_version(std::string_view key, std::int64_t size, std::string_view version);
+  /// Puts on record which versions these files have now. They must have their keys, sizes and versions.
+  void replace_versions(const std::vector<ItemFile>& files);
 
   /// Returns how many items have a file or a partial file on record.
   std::int64_t downloaded_count() const;
