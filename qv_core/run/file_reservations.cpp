@@ -18,10 +18,11 @@ FileReservations::RunReservations::~RunReservations() {
   reservations_.reservations_changed_.notify();
 }
 
-bool FileReservations::RunReservations::reserve(const std::string& key, std::string path, bool was_fetched) {
+bool FileReservations::RunReservations::reserve(const std::string& key, std::string path, bool was_fetched,
+                                                std::optional<std::string> url) {
   Reservation& reservation = reservations_.active_runs_.at(project_id_).reserved[key];
   const bool was_fetched_then = reservation.was_fetched && reservation.path == path;
-  reservation = {.path = std::move(path), .was_fetched = was_fetched || was_fetched_then};
+  reservation = {.path = std::move(path), .was_fetched = was_fetched || was_fetched_then, .url = std::move(url)};
   reservations_.reservations_changed_.notify();
   return reservation.was_fetched;
 }
@@ -55,14 +56,27 @@ awaitable<void> FileReservations::until_released(const std::vector<Neighbour>& n
   co_await reservations_changed_.wait([&] { return reserved_among(neighbours, paths).empty(); }, deadline);
 }
 
-std::optional<FileReservations::Time> FileReservations::running_since(const std::vector<Neighbour>& neighbours) const {
-  std::optional<Time> since;
+bool FileReservations::is_reserved_for_another(const std::vector<Neighbour>& neighbours, std::string_view path,
+                                               std::string_view key, const std::optional<std::string>& url) const {
+  return std::ranges::any_of(neighbours, [&](const Neighbour& neighbour) {
+    const auto run = active_runs_.find(neighbour.id);
+    const auto their_path = run == active_runs_.end() ? std::nullopt : neighbour.path_of(path);
+    return their_path && std::ranges::any_of(run->second.reserved, [&](const auto& entry) {
+             const auto& [their_key, reservation] = entry;
+             return reservation.path == *their_path && their_key != key && !(url && reservation.url == url);
+           });
+  });
+}
+
+std::map<std::string, FileReservations::Time> FileReservations::live_runs(
+    const std::vector<Neighbour>& neighbours) const {
+  std::map<std::string, Time> live;
   for (const Neighbour& neighbour : neighbours) {
     if (const auto run = active_runs_.find(neighbour.id); run != active_runs_.end()) {
-      since = std::min(since.value_or(run->second.since), run->second.since);
+      live.emplace(neighbour.id, run->second.since);
     }
   }
-  return since;
+  return live;
 }
 
 bool FileReservations::has_run_since(const std::string& project_id, Moment moment) const {

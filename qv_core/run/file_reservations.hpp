@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -37,10 +38,10 @@ class FileReservations {
     RunReservations& operator=(const RunReservations&) = delete;
     ~RunReservations();
 
-    /// Reserves the path for the item with this key, and releases the one that was reserved for it before. Returns
-    /// whether a project has fetched the file: `was_fetched`, or what that was when the same path was reserved for the
-    /// item before. The project that has fetched it may have been deleted since, and have left the file.
-    bool reserve(const std::string& key, std::string path, bool was_fetched);
+    /// Reserves the path for the item with this key and address, and releases the one that was reserved for it before.
+    /// Returns whether a project has fetched the file: `was_fetched`, or what that was when the same path was reserved
+    /// for the item before. The project that has fetched it may have been deleted since, and have left the file.
+    bool reserve(const std::string& key, std::string path, bool was_fetched, std::optional<std::string> url = {});
 
     /// To be called once the item's file is on record, or won't come.
     void release(const std::string& key);
@@ -57,8 +58,12 @@ class FileReservations {
   awaitable<void> until_released(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths,
                                  loop::Deadline deadline);
 
-  /// Returns when the oldest of the neighbours' present runs began, or `std::nullopt` if none runs.
-  std::optional<Time> running_since(const std::vector<Neighbour>& neighbours) const;
+  /// Returns whether a neighbour's run has reserved the file for another item than the one with this key and address.
+  bool is_reserved_for_another(const std::vector<Neighbour>& neighbours, std::string_view path, std::string_view key,
+                               const std::optional<std::string>& url) const;
+
+  /// Returns when those of the neighbours that run now have begun, by their ids.
+  std::map<std::string, Time> live_runs(const std::vector<Neighbour>& neighbours) const;
 
   /// A point in time: how many times a run had begun or ended by then.
   using Moment = std::uint64_t;
@@ -97,6 +102,7 @@ class FileReservations {
   struct Reservation {
     std::string path;
     bool was_fetched = false;
+    std::optional<std::string> url{};
   };
 
   struct ActiveRun {

@@ -33,15 +33,10 @@ std::string as_text(const transfer::Version& version) {
   return qv_sdk::text::write_json(version.to_json(), qv_sdk::text::COMPACT);
 }
 
-/// What a neighbour's pumps have fetched or begun, and its records don't know yet: a run is still going on, or was
-/// killed before it could say so.
+/// What a neighbour's pumps have fetched, and its records don't know yet: a run is still going on, or was killed before
+/// it could say so.
 struct Leftovers {
-  struct NewFile {
-    ItemFile holder;
-    bool is_whole = false;  ///< otherwise, a file that has its name is somebody else's
-  };
-
-  std::multimap<std::string, NewFile, std::less<>> new_files;   ///< by their paths, folded
+  std::multimap<std::string, ItemFile, std::less<>> new_files;  ///< by their paths, folded
   std::map<std::string, ItemFile, std::less<>> newer_versions;  ///< of files on record, by their keys
 
   /// Returns null if the version on record is the latest.
@@ -55,14 +50,16 @@ Leftovers leftovers_in(const fs::path& project_dir, const ProjectRegistry& recor
   Leftovers leftovers;
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
+      if (!trace.written) {
+        continue;  // only begun: a file that has its name is somebody else's
+      }
       if (auto on_record = records.file_of(key); !on_record) {
         ItemFile holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true};
         if (!trace.replaces) {  // otherwise, the older file may still be there
           holder.version = as_text(trace.version());
         }
-        leftovers.new_files.emplace(names.fold(trace.name),
-                                    Leftovers::NewFile{std::move(holder), trace.written.has_value()});
-      } else if (trace.written && trace.size != on_record->size) {
+        leftovers.new_files.emplace(names.fold(trace.name), std::move(holder));
+      } else if (trace.size != on_record->size) {
         on_record->size = trace.size;
         on_record->version = as_text(trace.version());
         leftovers.newer_versions.emplace(key, *std::move(on_record));
@@ -224,11 +221,21 @@ struct NeighbourRecords::Impl {
     }
   }
 
-  /// Also returns whether the records of a neighbour that may have the path can't be read.
-  std::pair<Result, bool> find(const Query& query) {
+  struct Findings {
+    Result result{};
+    bool is_uncertain = false;  ///< the records of a neighbour that may have the path can't be read
+    bool has_landed = false;    ///< a live run has fetched the file, and may still drop it
+  };
+
+  Findings find(const Query& query) {
     const std::lock_guard lock(mutex);
     if (std::exchange(neighbours, query.neighbours) != query.neighbours) {
-      forget_outdated();
+      std::erase_if(open, [&](const auto& entry) {
+        return std::ranges::find(*neighbours, entry.first, &Neighbour::id) == neighbours->end();
+      });
+    }
+    if (std::exchange(moment, query.moment) != query.moment) {
+      leftovers.clear();  // a run may have been killed since
     }
     std::vector<ItemFile> holders = query.holders;
     std::optional<ItemFile> elsewhere;
@@ -260,14 +267,20 @@ struct NeighbourRecords::Impl {
         elsewhere->path = *other;
       }
     }
-    if (holders.empty()) {
+    bool has_landed = false;
+    if (holders.empty() && query.is_there) {
       for (const Neighbour& neighbour : *neighbours) {
         if (const auto path = neighbour.path_of(query.path)) {
-          std::ranges::move(new_files_at(neighbour.id, *path, query), std::back_inserter(holders));
+          const auto [first, last] = leftovers_of(neighbour.id).new_files.equal_range(*path);
+          if (query.live_runs.contains(neighbour.id)) {
+            has_landed = has_landed || first != last;
+          } else {
+            std::transform(first, last, std::back_inserter(holders), [](const auto& entry) { return entry.second; });
+          }
         }
       }
     }
-    return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_uncertain};
+    return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_uncertain, has_landed};
   }
 
   const Leftovers& leftovers_of(const std::string& project_id) {
@@ -281,40 +294,12 @@ struct NeighbourRecords::Impl {
     return found->second;
   }
 
-  /// Returns the items of a neighbour that may have brought the file, or that are to have the free path.
-  std::vector<ItemFile> new_files_at(const std::string& project_id, const std::string& path, const Query& query) {
-    const auto find_holders = [&] {
-      const auto [first, last] = leftovers_of(project_id).new_files.equal_range(path);
-      std::vector<ItemFile> holders;
-      for (const Leftovers::NewFile& file : std::ranges::subrange(first, last) | std::views::values) {
-        if (file.is_whole || !query.is_there) {
-          holders.push_back(file.holder);
-        }
-      }
-      return std::pair(std::move(holders), first != last);
-    };
-    auto [holders, are_any] = find_holders();
-    if (holders.empty() && are_any && query.running_since) {  // a run may have finished the file since we read that
-      leftovers.erase(project_id);
-      holders = find_holders().first;
-    }
-    return holders;
-  }
-
-  /// Forgets what may be out of date when the neighbours have changed: a project may have been deleted, or a run may
-  /// have ended.
-  void forget_outdated() {
-    leftovers.clear();
-    std::erase_if(open, [&](const auto& entry) {
-      return std::ranges::find(*neighbours, entry.first, &Neighbour::id) == neighbours->end();
-    });
-  }
-
   const CorePaths paths;
   const qv_sdk::NameRules names;
   std::mutex mutex;
   Neighbours neighbours;
-  bool is_closed = false;  ///< a query that a cancelled task has left behind may come later
+  FileReservations::Moment moment = 0;  ///< when `leftovers` were read
+  bool is_closed = false;               ///< a query that a cancelled task has left behind may come later
 
   // By the ids of their projects.
   std::map<std::string, storage::Database> open;
@@ -330,15 +315,27 @@ NeighbourRecords::NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& dis
       impl_(std::make_shared<Impl>(std::move(paths), std::move(names))) {}
 
 awaitable<NeighbourRecords::Result> NeighbourRecords::find(Query query) {
-  auto [result, is_uncertain] = co_await pool_.run([impl = impl_, query] { return impl->find(query); });
-  if (query.is_there && result.holders.empty() && (is_uncertain || query.running_since)) {
-    const fs::path path = destination_ / qv_sdk::text::to_path(query.path);
-    const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
-    constexpr std::chrono::seconds MAX_TIMESTAMP_STEP(2);  // the step in which a disk keeps times
-    if (file && (is_uncertain || file->modified >= *query.running_since - MAX_TIMESTAMP_STEP)) {
+  constexpr std::chrono::seconds MAX_TIMESTAMP_STEP(2);  // the step in which a disk keeps times
+  auto [result, is_uncertain, has_landed] = co_await pool_.run([impl = impl_, query] { return impl->find(query); });
+  if (!query.is_there || (!is_uncertain && query.live_runs.empty())) {
+    co_return result;
+  }
+  const fs::path path = destination_ / qv_sdk::text::to_path(query.path);
+  const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
+  if (!file) {
+    co_return result;
+  }
+  if (is_uncertain) {
+    if (result.holders.empty()) {
       result.holders.emplace_back();
     }
+    co_return result;
   }
+  const bool is_known = std::ranges::any_of(
+      result.holders, [&](const ItemFile& holder) { return holder.size && std::cmp_equal(*holder.size, file->size); });
+  const bool has_changed = std::ranges::any_of(
+      query.live_runs | std::views::values, [&](Time since) { return file->modified >= since - MAX_TIMESTAMP_STEP; });
+  result.is_new = !is_known && (has_landed || has_changed);
   co_return result;
 }
 

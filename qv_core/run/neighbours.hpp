@@ -1,7 +1,7 @@
 #pragma once
 
-#include <chrono>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -44,7 +44,7 @@ void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& pro
 /// the destination.
 class NeighbourRecords {
  public:
-  using Time = std::chrono::system_clock::time_point;
+  using Time = FileReservations::Time;
 
   /// `disk` has the threads for work in the destination.
   NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& disk, CorePaths paths, std::filesystem::path destination,
@@ -56,23 +56,27 @@ class NeighbourRecords {
     std::string path;
     std::string key;
     std::optional<std::string> url{};
-    bool is_there = false;                ///< a file has the path
-    std::vector<ItemFile> holders{};      ///< in the project itself
-    std::optional<Time> running_since{};  ///< when the oldest of the neighbours' present runs began
+    bool is_there = false;                    ///< a file has the path
+    std::vector<ItemFile> holders{};          ///< in the project itself
+    std::map<std::string, Time> live_runs{};  ///< `FileReservations::live_runs` of the neighbours
+    FileReservations::Moment moment = 0;      ///< when that was found
   };
 
   struct Result {
-    /// Those of the query, and the neighbours' items that have the path on record. If there are none, the file may
-    /// still belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
-    /// neighbour whose records can't be read. Then this has the item that may have brought it, or an empty `ItemFile`
-    /// if nobody knows which one that is. As long as no file has the path, it is reserved for an item that was begun.
-    std::vector<ItemFile> holders;
+    /// Those of the query, and the neighbours' items that have the path on record. If there are none, a file that is
+    /// there may still belong to a run that was killed before it could say so. Then this has the item that has brought
+    /// it, or an empty `ItemFile` if a neighbour's records can't be read: nobody knows then whose the file is.
+    std::vector<ItemFile> holders{};
 
     bool is_on_record = false;  ///< whether any neighbour has the path on record
 
     /// An item of a neighbour with the same key, but another path, which is that in the destination. If there are
     /// several, one with the same address.
     std::optional<ItemFile> elsewhere{};
+
+    /// Whether the file isn't as any of the `holders` has it on record, and a live run may have fetched it a moment
+    /// ago.
+    bool is_new = false;
   };
   awaitable<Result> find(Query query);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <tuple>
 #include <utility>
 
 #include "qv_core/disk_threads.hpp"
@@ -13,7 +14,6 @@ namespace {
 using qv_sdk::transfer::DestinationFacts;
 using qv_sdk::transfer::Owner;
 using qv_sdk::transfer::Ownership;
-using qv_sdk::transfer::SameKey;
 using qv_sdk::transfer::Version;
 
 /// Returns what an item that has a name is to the item with this key and address. Another project, or a plug-in that
@@ -25,8 +25,9 @@ Owner owner_as(const ItemFile& holder, std::string_view key, const std::optional
   return !holder.is_ours && holder.url && holder.url == url ? Owner::ITSELF : Owner::ANOTHER;
 }
 
-/// Returns whose a name is that these items have, for the item with this key and address.
-Ownership combine(const std::vector<ItemFile>& holders, std::string_view key, const std::optional<std::string>& url) {
+/// Returns whose a name is, for the item with this key and address.
+Ownership combine(const NeighbourRecords::Result& found, std::string_view key, const std::optional<std::string>& url) {
+  const std::vector<ItemFile>& holders = found.holders;
   // What has no version was only recognised, perhaps after the person had changed it. Older records have none at all.
   const bool lack_versions =
       std::ranges::none_of(holders, [](const ItemFile& each) { return each.version.has_value(); });
@@ -46,6 +47,11 @@ Ownership combine(const std::vector<ItemFile>& holders, std::string_view key, co
   if (lack_versions &&
       std::ranges::adjacent_find(ownership.sizes, std::ranges::not_equal_to()) != ownership.sizes.end()) {
     ownership.sizes.clear();
+  }
+  if (const auto& other = found.elsewhere) {
+    ownership.elsewhere = {.name = other->path,
+                           .size = other->size.value_or(0),
+                           .has_same_address = owner_as(*other, key, url) == Owner::ITSELF};
   }
   return ownership;
 }
@@ -71,33 +77,43 @@ DestinationFacts Owners::destination_facts() {
   return {.is_shared = !neighbours().empty(), .rules = disk_.names, .mount = disk_.mount.string()};
 }
 
+/// What a live run has fetched a moment ago only counts once it is on record, since the plug-in may still drop it. So
+/// this waits for that. After RECORD_TIMEOUT, nobody knows whose the file is.
 awaitable<Ownership> Owners::reserve_name(std::string key, std::string name, bool is_there, RunRecords& own_records) {
+  constexpr RealSeconds RECORD_TIMEOUT(2);
+  constexpr RealSeconds CHECK_INTERVAL(0.05);
   const Neighbours neighbours = current_neighbours();
   const std::string path = disk_.names.fold(name);
-  const auto running_since =
-      services_.reservations.running_since(*neighbours);  // before the records, or a run that ends now is missed
   const auto read = [path, key, names = disk_.names](ProjectRegistry& records) {
     return std::pair(records.files_at(path, names), records.address_of(key));
   };
-  auto [holders, url] = co_await own_records.with(read);
-  std::optional<SameKey> elsewhere;
-  bool reserves_name = is_there;
-  if (!neighbours->empty()) {
-    NeighbourRecords::Result found =
-        co_await records_.find({neighbours, path, key, url, is_there, std::move(holders), running_since});
-    holders = std::move(found.holders);
-    reserves_name = reserves_name || found.is_on_record;
-    if (const auto& other = found.elsewhere) {
-      elsewhere = {.name = other->path,
-                   .size = other->size.value_or(0),
-                   .has_same_address = owner_as(*other, key, url) == Owner::ITSELF};
+  std::optional<std::string> url;
+  NeighbourRecords::Result found;
+  bool is_reserved = false;
+  const auto check_reservations = [&] {
+    is_reserved =
+        is_reserved || (is_there && services_.reservations.is_reserved_for_another(*neighbours, path, key, url));
+  };
+  const loop::Deadline deadline = loop::after(RECORD_TIMEOUT);
+  do {
+    if (found.is_new) {
+      co_await loop::sleep(CHECK_INTERVAL);
     }
+    std::tie(found.holders, url) = co_await own_records.with(read);
+    if (!neighbours->empty()) {
+      check_reservations();  // also before the records, or what comes on record now is missed
+      found = co_await records_.find({neighbours, path, key, url, is_there, std::move(found.holders),
+                                      services_.reservations.live_runs(*neighbours), services_.reservations.moment()});
+    }
+  } while (found.is_new && loop::now() < deadline);
+  check_reservations();
+  if (found.holders.empty() && (found.is_new || is_reserved)) {
+    found.holders.emplace_back();
   }
-  Ownership ownership = combine(holders, key, url);
-  ownership.elsewhere = std::move(elsewhere);
+  Ownership ownership = combine(found, key, url);
   if (ownership.owner != Owner::ANOTHER) {
-    if (reserves_name) {
-      ownership.was_fetched = reservations_->reserve(key, path, ownership.was_fetched);
+    if (is_there || found.is_on_record) {
+      ownership.was_fetched = reservations_->reserve(key, path, ownership.was_fetched, url);
     } else {
       reservations_->release(key);
     }

@@ -158,13 +158,20 @@ awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, st
   if (!place || place->presence != Presence::TO_FETCH || !(place->existing || rules_.is_shared)) {
     co_return place;
   }
-  Ownership ownership = co_await reserve_name(key, *place);
-  if (place->existing) {
-    place->existing = judged(place->existing->file, std::move(ownership));
-    if (place->existing->is_changed) {
-      co_await discard(std::move(key), *place);
-      co_return std::nullopt;
-    }
+  auto [ownership, found] = co_await reserve_name(key, place->trace.name, place->existing.has_value());
+  place->elsewhere = ownership.elsewhere;
+  place->existing.reset();
+  bool can_go_on = true;
+  if (found.has_file() && place->trace.replaces) {
+    const bool is_anothers = ownership.owner == Owner::ANOTHER;
+    place->existing = judged(*found.existing, std::move(ownership));
+    can_go_on = !is_anothers && !place->existing->is_changed;
+  } else if (found.has_file()) {  // somebody has taken the name meanwhile
+    can_go_on = ownership.owner != Owner::ITSELF || !rules_.may_use_existing();
+  }
+  if (!can_go_on) {
+    co_await discard(std::move(key), *place);
+    co_return std::nullopt;
   }
   co_return place;
 }
@@ -214,7 +221,14 @@ awaitable<std::optional<Place>> Destination::place_on_record(std::string key, Re
     place = found.partial ? with_unique_part(std::move(own)) : with_safe_part(std::move(own));
   }
   place->is_on_record = true;
-  Ownership ownership = rules_.is_shared ? co_await reserve_name(std::move(key), *place) : Ownership();
+  Ownership ownership;
+  if (rules_.is_shared) {
+    FilesOnDisk found;
+    std::tie(ownership, found) = co_await reserve_name(std::move(key), name, place->existing.has_value());
+    if (place->existing && found.existing) {
+      place->existing->file = *found.existing;  // another project may have refreshed it meanwhile
+    }
+  }
   if (ownership.owner == Owner::ANOTHER) {
     throw work::PermanentError("download.collision_unresolved", {{"path", name}});
   }
@@ -283,18 +297,8 @@ awaitable<Destination::Candidate> Destination::examine(std::string key, std::str
     co_return candidate;
   }
   if (candidate.found.existing || rules_.has_earlier_files) {
-    const CountingGate::Permit permit = co_await reserve_limit_.acquire();
-    std::tie(candidate.ownership, candidate.found) = co_await pool_.run(
-        [root = root_, ask = reserve_name_, key = std::move(key), name, before = candidate.found.existing] {
-          const auto ask_and_look = [&](bool is_there) {
-            Ownership ownership = ask(key, name, is_there);
-            return std::pair(std::move(ownership), find(root, name, part_of(name)));
-          };
-          // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
-          auto answer = ask_and_look(before.has_value());
-          const bool is_there = answer.second.existing.has_value();
-          return is_there == before.has_value() ? std::move(answer) : ask_and_look(is_there);
-        });
+    std::tie(candidate.ownership, candidate.found) =
+        co_await reserve_name(std::move(key), name, candidate.found.existing.has_value());
   }
   candidate.is_free = is_free() && candidate.ownership.owner != Owner::ANOTHER &&
                       (candidate.found.existing || candidate.ownership.owner != Owner::NAMESAKE);
@@ -452,12 +456,50 @@ Place Destination::with_safe_part(Place place) const {
   return place;
 }
 
+awaitable<bool> Destination::is_there_by_now(std::string key, Place& place) {
+  if (!rules_.may_use_existing()) {
+    co_return false;
+  }
+  const auto [ownership, found] = co_await reserve_name(key, place.trace.name, true);
+  if (found.has_file() && ownership.owner != Owner::ANOTHER) {
+    ExistingFile existing = judged(*found.existing, ownership);
+    const bool agrees = co_await pool_.run(
+        [root = root_, name = place.trace.name, part = place.part] { return holds(root, name, part, std::nullopt); });
+    if (agrees || (ownership.owner == Owner::ITSELF && !existing.is_changed)) {
+      existing.version = agrees ? place.trace.version() : Version::unknown();
+      place.existing = std::move(existing);
+      place.presence = Presence::RECOGNISED;
+      co_return true;
+    }
+  }
+  if (ownership.elsewhere && !place.is_on_record) {
+    if (auto other = co_await find_same_file(key, place, {ownership.elsewhere->name}, true)) {
+      co_await discard(std::move(key), place);
+      place = *std::move(other);
+      co_return true;
+    }
+  }
+  co_return false;
+}
+
 awaitable<void> Destination::rename(std::string key, Place& place) {
+  place.claim.reset();
   Place other = co_await next_place(std::move(key), place.trace.planned, {}, false);
   place.trace.name = other.trace.name;
+  place.trace.replaces = false;
+  place.existing.reset();
   place.target = std::move(other.target);
   place.claim = std::move(other.claim);
   place.number = other.number;
+}
+
+awaitable<void> Destination::remove_landed(std::string key, const Place& place) {
+  const bool may_be_shared = rules_.is_shared && place.presence == Presence::LANDED;
+  return pool_.run([=, ask = reserve_name_, key = std::move(key), name = place.trace.name, path = place.target] {
+    if (!may_be_shared || ask(key, name, false).owner == Owner::NOBODY) {
+      platform::remove_at(path);
+    }
+  });
 }
 
 void Destination::release_number(const Place& place) {
@@ -518,10 +560,22 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
   }
 }
 
-awaitable<Ownership> Destination::reserve_name(std::string key, const Place& place) {
+/// Asks the core whose the name is, and returns the answer with what has the name then. `was_there` says whether a file
+/// had it.
+awaitable<std::pair<Ownership, FilesOnDisk>> Destination::reserve_name(std::string key, std::string name,
+                                                                       bool was_there) {
   const CountingGate::Permit permit = co_await reserve_limit_.acquire();
-  co_return co_await pool_.run([ask = reserve_name_, key = std::move(key), name = place.trace.name,
-                                is_there = place.existing.has_value()] { return ask(key, name, is_there); });
+  co_return co_await pool_.run(
+      [root = root_, ask = reserve_name_, key = std::move(key), name = std::move(name), was_there] {
+        const auto ask_and_look = [&](bool is_there) {
+          Ownership ownership = ask(key, name, is_there);
+          return std::pair(std::move(ownership), find(root, name, part_of(name)));
+        };
+        // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
+        auto answer = ask_and_look(was_there);
+        const bool is_there = answer.second.existing.has_value();
+        return is_there == was_there ? std::move(answer) : ask_and_look(is_there);
+      });
 }
 
 }  // namespace qv_sdk::transfer

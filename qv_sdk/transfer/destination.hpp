@@ -18,6 +18,7 @@
 #include "qv_sdk/transfer/copy_numbers.hpp"
 #include "qv_sdk/transfer/earlier_files.hpp"
 #include "qv_sdk/transfer/gates.hpp"
+#include "qv_sdk/transfer/leftovers.hpp"
 #include "qv_sdk/transfer/place.hpp"
 #include "qv_sdk/transfer/planned_names.hpp"
 
@@ -141,8 +142,19 @@ class Destination {
   /// there. Throws work::PermanentError if another project has that name on record for another file.
   awaitable<std::optional<Place>> place_on_record(std::string key, RecordedFile file);
 
-  /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
+  // For a whole file that can't have its name: somebody has taken that meanwhile, or changed the older file which this
+  // one was to replace. The partial file stays where it is.
+
+  /// Returns whether the file is there by now, since another project has fetched it, or one with the same bytes has the
+  /// name. Then `place` is that of the existing file, which is RECOGNISED.
+  awaitable<bool> is_there_by_now(std::string key, Place& place);
+
+  /// Changes `place` to another name, at which the file replaces nothing.
   awaitable<void> rename(std::string key, Place& place);
+
+  /// Removes a file that the plug-in drops. If an earlier run has landed it, another project may have it on record by
+  /// now, and it stays.
+  awaitable<void> remove_landed(std::string key, const Place& place);
 
   /// Gives back a place in which nothing was begun. Another file may get its number.
   void release_number(const Place& place);
@@ -178,7 +190,7 @@ class Destination {
   };
 
   awaitable<std::optional<Place>> find_leftover(std::string key, std::optional<std::string> planned = {});
-  awaitable<Ownership> reserve_name(std::string key, const Place& place);
+  awaitable<std::pair<Ownership, FilesOnDisk>> reserve_name(std::string key, std::string name, bool was_there);
   awaitable<Candidate> examine(std::string key, std::string name, bool may_use_existing);
   bool claim(Candidate& candidate);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }

@@ -57,6 +57,7 @@ struct FileFinisher::UnfinishedFile {
   std::string bytes;
   std::string name;
   PathText target;
+  bool replaces = false;
   bool is_in_place = false;
   std::exception_ptr failure{};
   bool is_over = false;
@@ -90,11 +91,10 @@ struct FileFinisher::UnfinishedFile {
   }
 };
 
-awaitable<bool> FileFinisher::finish(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
-                                     PathText target) {
+awaitable<bool> FileFinisher::finish(std::shared_ptr<PartFile> file, std::string bytes, const Place& place) {
   const bool is_large = file->begun().has_value();  // it may take seconds, and no other has to wait for that
-  const auto unfinished =
-      std::make_shared<UnfinishedFile>(std::move(file), std::move(bytes), std::move(name), std::move(target));
+  const auto unfinished = std::make_shared<UnfinishedFile>(std::move(file), std::move(bytes), place.trace.name,
+                                                           place.target, place.trace.replaces);
   if (is_large) {
     const CountingGate::Permit permit = co_await large_files_limit_.acquire();
     co_await pool_.run([unfinished] { finish_all({unfinished}); });
@@ -143,7 +143,7 @@ void FileFinisher::finish_all(const std::vector<std::shared_ptr<UnfinishedFile>>
   }
   record_finished(files);
   for (const auto& each : files) {
-    each->attempt([&] { each->is_in_place = each->file->put_in_place(each->name, each->target); });
+    each->attempt([&] { each->is_in_place = each->file->put_in_place(each->name, each->target, each->replaces); });
   }
   flush_names(files);
 }

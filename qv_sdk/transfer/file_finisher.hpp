@@ -21,7 +21,7 @@ class FileFinisher {
   /// Writes the last bytes of a file and puts it in its place. Returns what `PartFile::put_in_place` does, and throws
   /// what any call of `PartFile` throws. When this returns true, the file and its name survive a power cut. Must not be
   /// cancelled, since it may do the work for others.
-  awaitable<bool> finish(std::shared_ptr<PartFile> file, std::string bytes, std::string name, PathText target);
+  awaitable<bool> finish(std::shared_ptr<PartFile> file, std::string bytes, const Place& place);
 
  private:
   struct UnfinishedFile;

@@ -109,8 +109,13 @@ awaitable<void> NewVersion::compare_with_older(bool is_whole) {
 
 awaitable<bool> NewVersion::put_in_place() {
   const ScopedCount finishing(services_.waits);
-  while (!co_await services_.finisher.finish(part_, std::exchange(unwritten_, {}), place_.trace.name, place_.target)) {
-    if (place_.trace.replaces) {
+  while (!co_await services_.finisher.finish(part_, std::exchange(unwritten_, {}), place_)) {
+    place_.begun = part_->begun();
+    if (co_await services_.destination.is_there_by_now(key_, place_)) {
+      co_return false;
+    }
+    if (place_.is_on_record) {
+      place_.presence = Presence::LEFT_ALONE;
       co_return false;
     }
     co_await services_.destination.rename(key_, place_);

@@ -50,8 +50,9 @@ class NewVersion {
   /// `is_whole`, its beginning must be written.
   awaitable<void> compare(bool is_whole);
 
-  /// Gives the whole file its name, or another one if somebody has taken that. Returns false if the older file that it
-  /// was to replace has changed or gone since we looked at it.
+  /// Gives the whole file its name, or another one if somebody has taken that. Returns false if the file needn't come
+  /// after all: another project has fetched it meanwhile, or the project has it on record, and the person has changed
+  /// it. `Place::presence` says which.
   awaitable<bool> put_in_place();
 
  private:

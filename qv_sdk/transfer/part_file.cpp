@@ -185,10 +185,11 @@ void PartFile::remove() {
   ledger_->set_trace(key_, trace_);
 }
 
-bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
-  if (trace_.size != size_ || trace_.name != name || !trace_.written) {
+bool PartFile::put_in_place(const std::string& name, const fs::path& target, bool replaces) {
+  if (trace_.size != size_ || trace_.name != name || trace_.replaces != replaces || !trace_.written) {
     trace_.size = size_;
     trace_.name = name;
+    trace_.replaces = replaces;
     trace_.written = written_;
     record();  // so that the next run knows it as ours, under either name
   }

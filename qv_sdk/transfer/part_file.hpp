@@ -57,10 +57,10 @@ class PartFile {
   /// so for each file by itself if this wasn't called or has failed.
   static void record_together(std::span<PartFile* const> files);
 
-  /// Gives the file its final name. Returns false if somebody has taken that name, or if the older file that this one
-  /// was to replace has changed or gone: the person may have renamed it. The name survives a power cut once the caller
-  /// has flushed the folder of `target`, and those above it up to the destination, since each may be new.
-  bool put_in_place(const std::string& name, const std::filesystem::path& target);
+  /// Gives the file its final name. Returns false if somebody has taken that name, or if this one `replaces` an older
+  /// file that has changed or gone: the person may have renamed it. The name survives a power cut once the caller has
+  /// flushed the folder of `target`, and those above it up to the destination, since each may be new.
+  bool put_in_place(const std::string& name, const std::filesystem::path& target, bool replaces = false);
 
   /// Returns the size of the partial file for another attempt, or `std::nullopt` if there is none.
   std::optional<std::int64_t> begun() const { return is_begun_ ? std::optional(size_) : std::nullopt; }

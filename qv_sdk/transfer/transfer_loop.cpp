@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "qv_sdk/manners.hpp"
-#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/support/scoped_count.hpp"
 #include "qv_sdk/transfer/request_attempt.hpp"
 #include "qv_sdk/work.hpp"
@@ -13,7 +12,6 @@ namespace {
 
 namespace asio = boost::asio;
 using text::JsonObject;
-using work::PermanentError;
 using work::TransientError;
 
 /// An attempt that has brought so much more of a file than any before it wasn't vain, and the next ones count anew.
@@ -118,13 +116,8 @@ class TransferLoop::FileTransfer {
         co_return co_await end_without_file(*refusal);
       }
     }
-    if (!co_await version.put_in_place()) {
-      if (!place_->is_on_record) {
-        throw PermanentError("download.collision_unresolved", {{"path", place_->trace.name}});
-      }
-      co_return co_await end_without_file(LeftAlone());
-    }
-    co_return co_await end_landed(version.size());
+    const bool is_new = co_await version.put_in_place();
+    co_return is_new ? co_await end_landed(version.size()) : co_await end_with_existing();
   }
 
   /// Ends a file that needn't come, by what is in its place.
@@ -160,7 +153,7 @@ class TransferLoop::FileTransfer {
   awaitable<FetchResult> end_landed(std::int64_t size) {
     if (!place_->trace.replaces) {
       if (auto refusal = co_await ask_on_body(place_->target, size)) {
-        co_await services_.pool.run([path = place_->target] { platform::remove_at(path); });
+        co_await services_.destination.remove_landed(state_.key, *place_);
         co_return *std::move(refusal);
       }
     }

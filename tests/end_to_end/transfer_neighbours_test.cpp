@@ -7,6 +7,7 @@
 #include <map>
 #include <thread>
 
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/transfer_fixture.hpp"
 
 namespace {
@@ -14,6 +15,38 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
+
+class TransfersOfNeighbours : public Transfers {
+ protected:
+  /// Returns a handler that waits until it and its copies have had so many requests.
+  static Handler once_asked(int requests, const Handler& respond) {
+    return [=, missing = std::make_shared<std::atomic<int>>(requests)](Visit& visit) {
+      --*missing;
+      wait_until([&] { return *missing <= 0; });
+      respond(visit);
+    };
+  }
+
+  void run_at_once(const std::vector<std::string>& ids) {
+    std::ranges::for_each(ids, [&](const std::string& id) { start(id); });
+    for (const std::string& id : ids) {
+      EXPECT_EQ(wait_for_end(id), "completed None");
+    }
+  }
+
+  /// Runs a project until the beginning of its file is in the folder.
+  void run_halfway(const std::string& id, const fs::path& folder) {
+    const auto is_begun = [](const auto& entry) {
+      std::error_code gone;
+      return entry.file_size(gone) == CUT;
+    };
+    start(id);
+    std::error_code not_yet;
+    wait_until([&] { return std::ranges::any_of(fs::directory_iterator(folder, not_yet), is_begun); });
+    stop(id);
+    EXPECT_EQ(wait_for_end(id), "stopped None");
+  }
+};
 
 /// Each project fetches "1.jpg" into one folder, or a folder in it.
 TEST_F(Transfers, NamesInSharedFolder) {
@@ -76,18 +109,13 @@ TEST_F(Transfers, NeighbourHasFileNotYetOnRecord) {
 }
 
 /// A neighbour was stopped halfway through a file, and the person has saved one of their own with that name since.
-TEST_F(Transfers, NeighbourHasOnlyPartialFile) {
+TEST_F(TransfersOfNeighbours, NeighbourHasOnlyPartialFile) {
   respond("/film", {stall});
   write_script("film", fmt::format("want('film', '{}')", site.address("/film")));
   start_core();
   const std::string halfway = create_project_in(file("all", ""), "film", "recognise");
   const std::string id = create_project_in(file("all", ""), "film", "recognise");
-  start(halfway);
-  const auto is_begun = [](const auto& entry) { return entry.file_size() == CUT; };
-  std::error_code not_yet;
-  wait_until([&] { return std::ranges::any_of(fs::directory_iterator(file("all", ""), not_yet), is_begun); });
-  stop(halfway);
-  EXPECT_EQ(wait_for_end(halfway), "stopped None");
+  run_halfway(halfway, file("all", ""));
   home.write(file("all", "film"), "theirs");
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
@@ -179,6 +207,186 @@ TEST_F(Transfers, DiscardWhileNeighbourWantsTheName) {
   is_discarded = true;
   EXPECT_EQ(wait_for_end(ids["slow"]), "completed None");
   EXPECT_EQ(files("all"), "x: slow\n");
+}
+
+/// Both lists have the file, and there is one.
+TEST_F(TransfersOfNeighbours, FetchSameFileAtOnce) {
+  struct Case {
+    std::string choice;
+    std::string address;  ///< of the second project's file; the first one has "/A"
+  };
+  const Case cases[] = {{"recognise", "/A"}, {"refresh", "/A"}, {"recognise", "/A?signed"}, {"both", "/A"}};
+  start_core();
+  for (const auto& [choice, address] : cases) {
+    SCOPED_TRACE(choice + address);
+    const fs::path folder = file(choice + address.substr(1), "");
+    const Handler respond_to_both = once_asked(2, whole_file('A'));
+    std::vector<std::string> ids;
+    for (const std::string& each : {std::string("/A"), address}) {
+      respond(each, {respond_to_both});
+      write_script(each.substr(1), fmt::format("want('x', '{}')", site.address(each)));
+      ids.push_back(create_project_in(folder, each.substr(1), choice));
+    }
+    run_at_once(ids);
+    if (choice == "both") {
+      EXPECT_EQ(files(folder.string()), "x: A\nx (2): A\n");
+      continue;
+    }
+    EXPECT_EQ(items(ids[0]) + items(ids[1]), "'x' 'done' 'x' 200000\n'x' 'done' 'x' 200000\n");
+    ask("DELETE /api/projects/" + ids[0] + "?files=true");
+    EXPECT_EQ(files(folder.string()), "x: A\n");
+    ask("DELETE /api/projects/" + ids[1] + "?files=true");
+    EXPECT_EQ(files(folder.string()), "");
+  }
+}
+
+/// Titles repeat, and each project numbers them by its own list.
+TEST_F(TransfersOfNeighbours, FetchSameFileUnderOtherNumber) {
+  start_core();
+  write_script("two", fmt::format("want('x', '{}', key='a')\nwant('x', '{}', key='b')", site.address("/A"),
+                                  site.address("/B?quick")));
+  write_script("one", fmt::format("want('x', '{}', key='b')", site.address("/B")));
+  const std::string two = create_project_in(file("all", ""), "two", "recognise");
+  const std::string one = create_project_in(file("all", ""), "one", "recognise");
+  respond("/A", {whole_file('A')});
+  respond("/B?quick", {whole_file('B')});
+  respond("/B", {[&](Visit& visit) {
+            start(two);
+            EXPECT_EQ(wait_for_end(two), "completed None");
+            whole_file('B')(visit);
+          }});
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  run_at_once({one});
+  EXPECT_EQ(items(two) + items(one), "'a' 'done' 'x' 200000\n'b' 'done' 'x (2)' 200000\n'b' 'done' 'x (2)' 200000\n");
+  EXPECT_EQ(files("all"), "x: A\nx (2): B\n");
+}
+
+/// The neighbour's plug-in drops the file after the other project has fetched the same.
+TEST_F(TransfersOfNeighbours, NeighbourDropsSameFile) {
+  write_script("drops", fmt::format("want('x', '{}', on_body='time.sleep(0.5) or Drop()')", site.address("/x")));
+  write_script("keeps", fmt::format("want('x', '{}')", site.address("/x")));
+  const Handler when_landed = [&](Visit& visit) {
+    wait_until([&] { return exists(file("all", "x")); });
+    whole_file('A')(visit);
+  };
+  respond("/x", {[&](Visit& visit) {
+                   wait_until([&] { return site.requests().size() == 2; });
+                   whole_file('A')(visit);
+                 },
+                 when_landed});
+  start_core();
+  const std::string drops = create_project_in(file("all", ""), "drops", "recognise");
+  const std::string keeps = create_project_in(file("all", ""), "keeps", "recognise");
+  start(drops);
+  wait_until([&] { return site.requests().size() == 1; });
+  run_at_once({keeps});
+  EXPECT_EQ(wait_for_end(drops), "completed None");
+  EXPECT_EQ(items(drops) + items(keeps), "'x' 'filtered' None None\n'x' 'done' 'x' 200000\n");
+  EXPECT_EQ(files("all"), "x: A\n");
+}
+
+/// The neighbour was killed when the file had landed. Its next run drops the file, which another project has recognised
+/// meanwhile.
+TEST_F(TransfersOfNeighbours, NeighbourDropsRecognisedFile) {
+  respond("/x", {whole_file('A')});
+  write_script("drops", fmt::format("want('x', '{}', on_body='kill_worker()')", site.address("/x")));
+  write_script("keeps", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  const std::string drops = create_project_in(file("all", ""), "drops", "recognise");
+  const std::string keeps = create_project_in(file("all", ""), "keeps", "recognise");
+  start(drops);
+  EXPECT_EQ(wait_for_end(drops), "crashed run.worker_crashed");
+  run_at_once({keeps});
+  EXPECT_EQ(site.requests().size(), 1);
+  write_script("drops", fmt::format("want('x', '{}', on_body='Drop()')", site.address("/x")));
+  run_at_once({drops});
+  EXPECT_EQ(items(drops) + items(keeps), "'x' 'filtered' None None\n'x' 'done' 'x' 200000\n");
+  EXPECT_EQ(files("all"), "x: A\n");
+}
+
+/// A project is stopped halfway through a file, and another one fetches a file of that name before the first goes on.
+TEST_F(TransfersOfNeighbours, NeighbourFetchesFileBetweenRuns) {
+  struct Case {
+    std::string choice;
+    std::string key;  ///< of the neighbour's file; the first project has "x"
+    std::string address;
+    std::string files;
+    std::string offsets;  ///< of the requests for the first project's file
+  };
+  const Case cases[] = {
+      {"recognise", "x", "/A", "x: A\n", "0 0"},
+      {"recognise", "x", "/A?signed", "x: A\n", "0 84464"},
+      {"both", "x", "/A?signed", "x: A\nx (2): A\n", "0 84464"},
+      {"refresh", "y", "/B", "x: B\nx (2): A\n", "0 0"},
+  };
+  start_core();
+  respond("/A?signed", {whole_file('A')});
+  respond("/B", {whole_file('B')});
+  std::size_t seen = 0;
+  for (const auto& [choice, key, address, expected, offsets] : cases) {
+    SCOPED_TRACE(choice + address);
+    const fs::path folder = file(choice + address.substr(1), "");
+    if (choice == "refresh") {
+      home.write(folder / "x", "older");  // which no project has on record
+    }
+    respond("/A", {stall, offsets == "0 0" ? whole_file('A') : rest_of_file('A')});
+    write_script("first", fmt::format("want('x', '{}')", site.address("/A")));
+    write_script("second", fmt::format("want('x', '{}', key='{}')", site.address(address), key));
+    const std::string first = create_project_in(folder, "first", choice);
+    const std::string second = create_project_in(folder, "second", choice);
+    run_halfway(first, folder);
+    run_at_once({second});
+    run_at_once({first});
+    EXPECT_EQ(files(folder.string()), expected);
+    EXPECT_EQ(requested_offsets(site, "/A").substr(seen), offsets);
+    seen = requested_offsets(site, "/A").size() + 1;
+  }
+}
+
+/// No project has the older files on record.
+TEST_F(TransfersOfNeighbours, RefreshDifferentFilesAtOnce) {
+  std::vector<std::string> ids;
+  start_core();
+  for (const char version : std::string("AB")) {
+    const std::string name(1, version);
+    respond("/" + name, {whole_file(version)});
+    std::string wants;
+    for (int number = 0; number < 20; ++number) {
+      wants += fmt::format("want('{0}', '{1}', key='{2}{0}')\n", number, site.address("/" + name), name);
+      fs::last_write_time(home.write(file("all", std::to_string(number)), "older"),
+                          fs::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    write_script(name, wants);
+    ids.push_back(create_project_in(file("all", ""), name, "refresh"));
+  }
+  run_at_once(ids);
+  for (std::size_t i = 0; i < ids.size(); ++i) {
+    const auto list = objects_in(ask("GET /api/projects/" + ids[i] + "/items?limit=100")["items"]);
+    EXPECT_EQ(list.size(), 20);
+    for (const JsonObject& item : list) {
+      const std::string path = to_text(item["path"]);
+      EXPECT_EQ(qv_sdk::read_file(file("all", path)), body("AB"[i])) << path;
+    }
+  }
+}
+
+/// Neither project takes the new version of the other for an edit.
+TEST_F(TransfersOfNeighbours, RefreshSameFileAtOnce) {
+  respond("/x", {response("200 OK", "", "older")});
+  write_script("x", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  std::vector<std::string> ids;
+  for (int i = 0; i < 2; ++i) {
+    ids.push_back(create_project_in(file("all", ""), "x", "refresh"));
+    run_at_once({ids.back()});
+  }
+  respond("/x", {once_asked(2, whole_file('A'))});
+  run_at_once(ids);
+  EXPECT_EQ(files("all"), "x: A\n");
+  for (const std::string& id : ids) {
+    EXPECT_EQ(items(id), "'x' 'done' 'x' 200000\n");
+    EXPECT_THAT(journal(id), testing::Not(HasSubstr("left_alone")));
+  }
 }
 
 /// What a neighbour has fetched from the same address is recognised without a request.

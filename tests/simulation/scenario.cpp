@@ -110,6 +110,9 @@ class Scenario {
     }
     if (!random_.one_in(3)) {
       create({.folder = random_.of(std::array{"shared/", "shared/", "shared/below/", "alone/"})});
+      if (random_.one_in(2)) {
+        run_all_at_once();
+      }
     }
     for (std::size_t step = 0; step < STEPS; ++step) {
       take_step();
@@ -197,14 +200,14 @@ class Scenario {
       return;
     }
     using Step = void (Scenario::*)();
-    constexpr std::array<Step, 19> STEPS_BY_CHANCE = {
+    constexpr std::array<Step, 20> STEPS_BY_CHANCE = {
         &Scenario::run,        &Scenario::run,        &Scenario::run,
-        &Scenario::run,        &Scenario::run,        &Scenario::run,
+        &Scenario::run,        &Scenario::run,        &Scenario::run_all_at_once,
         &Scenario::resume_run, &Scenario::resume_run, &Scenario::resume_run,
         &Scenario::discard,    &Scenario::edit,       &Scenario::add,
         &Scenario::discard,    &Scenario::rename,     &Scenario::edit_during_refresh,
         &Scenario::choose,     &Scenario::remove,     &Scenario::recreate_project,
-        &Scenario::move};
+        &Scenario::move,       &Scenario::run};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
@@ -263,6 +266,49 @@ class Scenario {
   void resume_run() {
     if (Project* const project = any_project()) {
       run_with_incidents(*project, true);
+    }
+  }
+
+  /// Runs all projects on a new day of the site, as a script does each week. What several of them fetch into one folder
+  /// must be there once, unless the person wants to keep both.
+  void run_all_at_once() {
+    change_site();
+    note("all projects run at once");
+    const Files files_before = files_on_disk();
+    std::set<std::string> ids;
+    bool keep_both = false;
+    for (const Project& project : projects_) {
+      if (project.exists()) {
+        ids.insert(project.id);
+        keep_both = keep_both || project.on_existing == "both";
+      }
+    }
+    run_projects(ids, false);
+    std::ranges::for_each(projects_, [this](Project& project) { read_state(project); });
+    for (const Project& one : projects_) {
+      for (const Project& other : projects_) {
+        if (one.folder == other.folder && one.album && other.album && !keep_both) {
+          check_shared_files(one, other, files_before);
+        }
+      }
+    }
+  }
+
+  /// Throws if both projects have just fetched a file of an album, and it is there twice. Leaves out files that share
+  /// their name with others, since each project numbers these by its own list.
+  void check_shared_files(const Project& one, const Project& other, const Files& files_before) const {
+    const auto files = site_.files();
+    for (const Entry& entry : one.list) {
+      const std::string name = stored_path(files[entry.file].name);
+      const auto titled_so =
+          std::ranges::count(files, name, [&](const Site::File& file) { return stored_path(file.name); });
+      const auto theirs = std::ranges::find(other.list, entry.key, &Entry::key);
+      const bool have_both = theirs != other.list.end() && entry.state == "done" && theirs->state == "done";
+      const bool is_new = !files_before.contains(one.folder + name) && !files_before.contains(entry.path);
+      if (titled_so == 1 && is_new && have_both && entry.path != theirs->path && !files_before.contains(theirs->path)) {
+        throw std::runtime_error(fmt::format("{} and {} have fetched {} twice: {} and {}", one.name, other.name,
+                                             entry.file, entry.path, theirs->path));
+      }
     }
   }
 

@@ -80,7 +80,7 @@ class FileFinisherOnDisk : public testing::Test {
       file->write(bytes.substr(0, begun));
     }
     try {
-      EXPECT_TRUE(co_await finisher.finish(file, bytes.substr(begun), name, place.target));
+      EXPECT_TRUE(co_await finisher.finish(file, bytes.substr(begun), place));
       EXPECT_EQ(platform::read_file(place.target), bytes);
       const std::scoped_lock lock(noting);
       EXPECT_EQ(flushed[fs::path(place.part).lexically_normal()], bytes.size()) << name;

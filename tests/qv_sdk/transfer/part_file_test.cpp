@@ -69,11 +69,11 @@ TEST(PartFile, ReplaceOnlyIntendedFile) {
   file.finish("new");
   std::filesystem::rename(target, folder.path() / "renamed");
   std::filesystem::rename(folder.write("y", "another"), target);
-  EXPECT_FALSE(file.put_in_place("x", target));
+  EXPECT_FALSE(file.put_in_place("x", target, true));
   EXPECT_EQ(platform::read_file(target), "another");
 
   std::filesystem::rename(folder.path() / "renamed", target);
-  EXPECT_TRUE(file.put_in_place("x", target));
+  EXPECT_TRUE(file.put_in_place("x", target, true));
   EXPECT_EQ(platform::read_file(target), "new");
 }
 
