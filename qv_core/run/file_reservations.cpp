@@ -27,9 +27,26 @@ bool FileReservations::RunReservations::reserve(const std::string& key, std::str
   return reservation.was_fetched;
 }
 
-void FileReservations::RunReservations::release(const std::string& key) {
+void FileReservations::RunReservations::release_path(const std::string& key) {
   reservations_.active_runs_.at(project_id_).reserved.erase(key);
   reservations_.reservations_changed_.notify();
+}
+
+awaitable<void> FileReservations::RunReservations::begin_landing(const std::string& key,
+                                                                 const std::vector<Neighbour>& neighbours,
+                                                                 loop::Deadline deadline) {
+  const auto is_landing = [&](const Neighbour& neighbour) {
+    const auto run = reservations_.active_runs_.find(neighbour.id);
+    return run != reservations_.active_runs_.end() && run->second.landing.contains(key);
+  };
+  co_await reservations_.reservations_changed_.wait([&] { return std::ranges::none_of(neighbours, is_landing); },
+                                                    deadline);
+  reservations_.active_runs_.at(project_id_).landing.insert(key);
+}
+
+void FileReservations::RunReservations::release(const std::string& key) {
+  reservations_.active_runs_.at(project_id_).landing.erase(key);
+  release_path(key);
 }
 
 FilesOfOthers FileReservations::reserved_among(const std::vector<Neighbour>& neighbours,

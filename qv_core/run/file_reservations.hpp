@@ -43,6 +43,14 @@ class FileReservations {
     /// for the item before. The project that has fetched it may have been deleted since, and have left the file.
     bool reserve(const std::string& key, std::string path, bool was_fetched, std::optional<std::string> url = {});
 
+    /// To be called if the item is to have a free path after all.
+    void release_path(const std::string& key);
+
+    /// To be called when the item's file is whole, before it gets its name. Waits for neighbours that do the same for
+    /// a file with this key, until theirs is on record, or until the deadline.
+    awaitable<void> begin_landing(const std::string& key, const std::vector<Neighbour>& neighbours,
+                                  loop::Deadline deadline);
+
     /// To be called once the item's file is on record, or won't come.
     void release(const std::string& key);
 
@@ -108,6 +116,7 @@ class FileReservations {
   struct ActiveRun {
     Time since = std::chrono::system_clock::now();
     std::unordered_map<std::string, Reservation> reserved{};  ///< by the keys of the items
+    std::unordered_set<std::string> landing{};                ///< keys: see `RunReservations::begin_landing`
   };
 
   // By the ids of the projects.

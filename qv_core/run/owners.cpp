@@ -12,6 +12,7 @@ namespace qv_core::run {
 namespace {
 
 using qv_sdk::transfer::DestinationFacts;
+using qv_sdk::transfer::NameRequest;
 using qv_sdk::transfer::Owner;
 using qv_sdk::transfer::Ownership;
 using qv_sdk::transfer::Version;
@@ -79,11 +80,16 @@ DestinationFacts Owners::destination_facts() {
 
 /// What a live run has fetched a moment ago only counts once it is on record, since the plug-in may still drop it. So
 /// this waits for that. After RECORD_TIMEOUT, nobody knows whose the file is.
-awaitable<Ownership> Owners::reserve_name(std::string key, std::string name, bool is_there, RunRecords& own_records) {
+awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_records) {
   constexpr RealSeconds RECORD_TIMEOUT(2);
   constexpr RealSeconds CHECK_INTERVAL(0.05);
+  const auto& [key, name, is_there, is_whole] = request;
   const Neighbours neighbours = current_neighbours();
   const std::string path = disk_.names.fold(name);
+  const loop::Deadline deadline = loop::after(RECORD_TIMEOUT);
+  if (is_whole) {
+    co_await reservations_->begin_landing(key, *neighbours, deadline);
+  }
   const auto read = [path, key, names = disk_.names](ProjectRegistry& records) {
     return std::pair(records.files_at(path, names), records.address_of(key));
   };
@@ -91,10 +97,9 @@ awaitable<Ownership> Owners::reserve_name(std::string key, std::string name, boo
   NeighbourRecords::Result found;
   bool is_reserved = false;
   const auto check_reservations = [&] {
-    is_reserved =
-        is_reserved || (is_there && services_.reservations.is_reserved_for_another(*neighbours, path, key, url));
+    is_reserved = is_reserved || (request.is_there &&
+                                  services_.reservations.is_reserved_for_another(*neighbours, path, request.key, url));
   };
-  const loop::Deadline deadline = loop::after(RECORD_TIMEOUT);
   do {
     if (found.is_new) {
       co_await loop::sleep(CHECK_INTERVAL);
@@ -111,11 +116,12 @@ awaitable<Ownership> Owners::reserve_name(std::string key, std::string name, boo
     found.holders.emplace_back();
   }
   Ownership ownership = combine(found, key, url);
+  ownership.has_live_neighbours = !services_.reservations.live_runs(*neighbours).empty();
   if (ownership.owner != Owner::ANOTHER) {
     if (is_there || found.is_on_record) {
       ownership.was_fetched = reservations_->reserve(key, path, ownership.was_fetched, url);
     } else {
-      reservations_->release(key);
+      reservations_->release_path(key);
     }
     co_await services_.reservations.until_removed(*neighbours, path);
   }

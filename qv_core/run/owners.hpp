@@ -60,14 +60,13 @@ class Owners {
 
   qv_sdk::transfer::DestinationFacts destination_facts();
 
-  /// Returns whose the name is, for the item with this key. `is_there` says whether a file has it. What nobody has on
-  /// record, but a neighbour's run has reserved for another item, is another's.
+  /// Returns whose the name is, for the item that wants it. What nobody has on record, but a neighbour's run has
+  /// reserved for another item, is another's.
   ///
   /// Unless it is another's, the file is reserved for the item from then on, and no removal of another project's files
   /// takes it. The same holds for a free name that another project has on record. Any other free name isn't reserved,
   /// since another project may fetch its own file there, and throw that away.
-  awaitable<qv_sdk::transfer::Ownership> reserve_name(std::string key, std::string name, bool is_there,
-                                                      RunRecords& own_records);
+  awaitable<qv_sdk::transfer::Ownership> reserve_name(qv_sdk::transfer::NameRequest request, RunRecords& own_records);
 
   /// To be called once the item's file is on record, or won't come.
   void release(const std::string& key) { reservations_->release(key); }

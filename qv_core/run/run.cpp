@@ -474,8 +474,8 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
          limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
   }
   if (method == requests::ITEMS_RESERVE_NAME) {
-    const auto ownership = co_await owners_->reserve_name(text_or_empty(params["key"]), text_or_empty(params["path"]),
-                                                          is_true(params["is_there"]), records_);
+    const auto ownership =
+        co_await owners_->reserve_name(qv_sdk::transfer::NameRequest::from_json(std::move(params)), records_);
     co_return ownership.to_json();
   }
   if (method == requests::PROJECT_DESTINATION) {

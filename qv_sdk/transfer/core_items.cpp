@@ -47,9 +47,8 @@ DestinationFacts CoreItems::destination() const {
   return DestinationFacts::from_json(context_->call_without_timeout(requests::PROJECT_DESTINATION, {}));
 }
 
-Ownership CoreItems::reserve_name(const std::string& key, const std::string& name, bool is_there) const {
-  return Ownership::from_json(context_->call_without_timeout(requests::ITEMS_RESERVE_NAME,
-                                                             {{"path", name}, {"key", key}, {"is_there", is_there}}));
+Ownership CoreItems::reserve_name(const NameRequest& request) const {
+  return Ownership::from_json(context_->call_without_timeout(requests::ITEMS_RESERVE_NAME, request.to_json()));
 }
 
 std::optional<RecordedFile> CoreItems::file_of(const std::string& key) const {

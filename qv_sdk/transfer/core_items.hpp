@@ -30,7 +30,7 @@ class CoreItems {
   DestinationFacts destination() const;
 
   /// See `Destination::ReserveName`.
-  Ownership reserve_name(const std::string& key, const std::string& name, bool is_there) const;
+  Ownership reserve_name(const NameRequest& request) const;
 
   /// Returns `std::nullopt` if the project doesn't have the file.
   std::optional<RecordedFile> file_of(const std::string& key) const;

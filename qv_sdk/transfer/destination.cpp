@@ -158,8 +158,10 @@ awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, st
   if (!place || place->presence != Presence::TO_FETCH || !(place->existing || rules_.is_shared)) {
     co_return place;
   }
-  auto [ownership, found] = co_await reserve_name(key, place->trace.name, place->existing.has_value());
+  auto [ownership, found] =
+      co_await reserve_name({.key = key, .name = place->trace.name, .is_there = place->existing.has_value()});
   place->elsewhere = ownership.elsewhere;
+  place->has_live_neighbours = ownership.has_live_neighbours;
   place->existing.reset();
   bool can_go_on = true;
   if (found.has_file() && place->trace.replaces) {
@@ -224,7 +226,8 @@ awaitable<std::optional<Place>> Destination::place_on_record(std::string key, Re
   Ownership ownership;
   if (rules_.is_shared) {
     FilesOnDisk found;
-    std::tie(ownership, found) = co_await reserve_name(std::move(key), name, place->existing.has_value());
+    std::tie(ownership, found) =
+        co_await reserve_name({.key = std::move(key), .name = name, .is_there = place->existing.has_value()});
     if (place->existing && found.existing) {
       place->existing->file = *found.existing;  // another project may have refreshed it meanwhile
     }
@@ -269,7 +272,8 @@ struct Destination::Candidate {
                 .part = found.part.native(),
                 .target = found.target.native(),
                 .presence = presence,
-                .claim = std::move(claim)};
+                .claim = std::move(claim),
+                .has_live_neighbours = ownership.has_live_neighbours};
     if (found.existing) {
       place.existing = judged(*found.existing, std::move(ownership));
     }
@@ -298,7 +302,7 @@ awaitable<Destination::Candidate> Destination::examine(std::string key, std::str
   }
   if (candidate.found.existing || rules_.has_earlier_files) {
     std::tie(candidate.ownership, candidate.found) =
-        co_await reserve_name(std::move(key), name, candidate.found.existing.has_value());
+        co_await reserve_name({.key = std::move(key), .name = name, .is_there = candidate.found.existing.has_value()});
   }
   candidate.is_free = is_free() && candidate.ownership.owner != Owner::ANOTHER &&
                       (candidate.found.existing || candidate.ownership.owner != Owner::NAMESAKE);
@@ -400,7 +404,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
 }
 
 bool Destination::may_exist(const Place& place) const {
-  return rules_.may_use_existing() && (place.elsewhere || may_have_other_number(place));
+  return rules_.may_use_existing() && (place.has_live_neighbours || place.elsewhere || may_have_other_number(place));
 }
 
 bool Destination::may_have_other_number(const Place& place) const {
@@ -456,30 +460,32 @@ Place Destination::with_safe_part(Place place) const {
   return place;
 }
 
-awaitable<bool> Destination::is_there_by_now(std::string key, Place& place) {
+awaitable<std::optional<SameKey>> Destination::find_elsewhere(std::string key, const Place& place) {
+  auto answer = co_await reserve_name({.key = std::move(key), .name = place.trace.name, .is_whole = true});
+  co_return std::move(answer.first.elsewhere);
+}
+
+awaitable<bool> Destination::recognise(std::string key, Place& place, std::string name) {
   if (!rules_.may_use_existing()) {
     co_return false;
   }
-  const auto [ownership, found] = co_await reserve_name(key, place.trace.name, true);
-  if (found.has_file() && ownership.owner != Owner::ANOTHER) {
-    ExistingFile existing = judged(*found.existing, ownership);
-    const bool agrees = co_await pool_.run(
-        [root = root_, name = place.trace.name, part = place.part] { return holds(root, name, part, std::nullopt); });
-    if (agrees || (ownership.owner == Owner::ITSELF && !existing.is_changed)) {
-      existing.version = agrees ? place.trace.version() : Version::unknown();
-      place.existing = std::move(existing);
-      place.presence = Presence::RECOGNISED;
-      co_return true;
-    }
+  const auto [ownership, found] = co_await reserve_name({.key = std::move(key), .name = name, .is_there = true});
+  if (!found.has_file() || ownership.owner == Owner::ANOTHER) {
+    co_return false;
   }
-  if (ownership.elsewhere && !place.is_on_record) {
-    if (auto other = co_await find_same_file(key, place, {ownership.elsewhere->name}, true)) {
-      co_await discard(std::move(key), place);
-      place = *std::move(other);
-      co_return true;
-    }
+  ExistingFile existing = judged(*found.existing, ownership);
+  const bool agrees =
+      co_await pool_.run([root = root_, name, part = place.part] { return holds(root, name, part, std::nullopt); });
+  if (!agrees && (ownership.owner != Owner::ITSELF || existing.is_changed)) {
+    co_return false;
   }
-  co_return false;
+  release_number(place);
+  existing.version = agrees ? place.trace.version() : Version::unknown();
+  place.existing = std::move(existing);
+  place.presence = Presence::RECOGNISED;
+  place.trace.name = std::move(name);
+  place.target = found.target.native();
+  co_return true;
 }
 
 awaitable<void> Destination::rename(std::string key, Place& place) {
@@ -496,7 +502,7 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
 awaitable<void> Destination::remove_landed(std::string key, const Place& place) {
   const bool may_be_shared = rules_.is_shared && place.presence == Presence::LANDED;
   return pool_.run([=, ask = reserve_name_, key = std::move(key), name = place.trace.name, path = place.target] {
-    if (!may_be_shared || ask(key, name, false).owner == Owner::NOBODY) {
+    if (!may_be_shared || ask({.key = key, .name = name}).owner == Owner::NOBODY) {
       platform::remove_at(path);
     }
   });
@@ -560,22 +566,19 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
   }
 }
 
-/// Asks the core whose the name is, and returns the answer with what has the name then. `was_there` says whether a file
-/// had it.
-awaitable<std::pair<Ownership, FilesOnDisk>> Destination::reserve_name(std::string key, std::string name,
-                                                                       bool was_there) {
+/// Asks the core whose the name is, and returns the answer with what has the name then.
+awaitable<std::pair<Ownership, FilesOnDisk>> Destination::reserve_name(NameRequest request) {
   const CountingGate::Permit permit = co_await reserve_limit_.acquire();
-  co_return co_await pool_.run(
-      [root = root_, ask = reserve_name_, key = std::move(key), name = std::move(name), was_there] {
-        const auto ask_and_look = [&](bool is_there) {
-          Ownership ownership = ask(key, name, is_there);
-          return std::pair(std::move(ownership), find(root, name, part_of(name)));
-        };
-        // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
-        auto answer = ask_and_look(was_there);
-        const bool is_there = answer.second.existing.has_value();
-        return is_there == was_there ? std::move(answer) : ask_and_look(is_there);
-      });
+  co_return co_await pool_.run([root = root_, ask = reserve_name_, request = std::move(request)]() mutable {
+    const auto ask_and_look = [&] {
+      Ownership ownership = ask(request);
+      return std::pair(std::move(ownership), find(root, request.name, part_of(request.name)));
+    };
+    // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
+    auto answer = ask_and_look();
+    const bool was_there = std::exchange(request.is_there, answer.second.existing.has_value());
+    return request.is_there == was_there ? std::move(answer) : ask_and_look();
+  });
 }
 
 }  // namespace qv_sdk::transfer

@@ -47,10 +47,10 @@ class Destination {
  public:
   static constexpr std::int64_t MAX_NUMBERS = 100'000;  ///< that are tried in "name (2).jpg"
 
-  /// Returns whose the name is, for the item `key`. `is_there` says whether a file has it. Unless it is another's, no
-  /// deletion of another project removes that file from then on, nor one that is to replace a file which another
-  /// project misses. A deletion may have done so a moment ago. May block, and throw.
-  using ReserveName = std::function<Ownership(const std::string& key, const std::string& name, bool is_there)>;
+  /// Returns whose the name is. Unless it is another's, no deletion of another project removes that file from then on,
+  /// nor one that is to replace a file which another project misses. A deletion may have done so a moment ago. May
+  /// block, and throw.
+  using ReserveName = std::function<Ownership(const NameRequest& request)>;
 
   struct Rules {
     OnExisting on_existing = OnExisting::RECOGNISE;
@@ -125,8 +125,8 @@ class Destination {
   /// Does the same with the file's own `CopyNumber`, whose planned name may have changed since it was submitted.
   awaitable<Place> place_for(const Wanted& file, std::string planned);
 
-  /// Returns whether files were there before that may be this one, though their names tell too little: they have the
-  /// planned name with other numbers, or another project has them under the same key.
+  /// Returns whether there may be a file that is this one, though its name tells too little: it was there before, and
+  /// has the planned name with another number, or another project has it under the same key, or is just fetching it.
   bool may_exist(const Place& place) const;
 
   /// Returns the names of those that have this size, and begin with the same bytes by their `hash_of_beginning`.
@@ -142,12 +142,15 @@ class Destination {
   /// there. Throws work::PermanentError if another project has that name on record for another file.
   awaitable<std::optional<Place>> place_on_record(std::string key, RecordedFile file);
 
-  // For a whole file that can't have its name: somebody has taken that meanwhile, or changed the older file which this
-  // one was to replace. The partial file stays where it is.
+  // For a file that is whole, and still under the name of its partial file.
 
-  /// Returns whether the file is there by now, since another project has fetched it, or one with the same bytes has the
-  /// name. Then `place` is that of the existing file, which is RECOGNISED.
-  awaitable<bool> is_there_by_now(std::string key, Place& place);
+  /// Returns the same file if another project has fetched it meanwhile under another name. Waits if one is just giving
+  /// that its name. From then on, others wait for this one.
+  awaitable<std::optional<SameKey>> find_elsewhere(std::string key, const Place& place);
+
+  /// Returns whether the existing file `name` is this one: another project has fetched it, or the bytes agree. Then
+  /// `place` is that of the existing file, which is RECOGNISED.
+  awaitable<bool> recognise(std::string key, Place& place, std::string name);
 
   /// Changes `place` to another name, at which the file replaces nothing.
   awaitable<void> rename(std::string key, Place& place);
@@ -190,7 +193,7 @@ class Destination {
   };
 
   awaitable<std::optional<Place>> find_leftover(std::string key, std::optional<std::string> planned = {});
-  awaitable<std::pair<Ownership, FilesOnDisk>> reserve_name(std::string key, std::string name, bool was_there);
+  awaitable<std::pair<Ownership, FilesOnDisk>> reserve_name(NameRequest request);
   awaitable<Candidate> examine(std::string key, std::string name, bool may_use_existing);
   bool claim(Candidate& candidate);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }

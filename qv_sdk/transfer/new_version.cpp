@@ -56,6 +56,9 @@ awaitable<void> NewVersion::compare(bool is_whole) {
   if (place_.trace.replaces) {
     co_return co_await compare_with_older(is_whole);
   }
+  if (is_whole && place_.has_live_neighbours && co_await is_elsewhere()) {
+    co_return;
+  }
   const auto total = is_whole ? size_ : place_.trace.size;
   if (!total) {
     co_return;
@@ -77,6 +80,16 @@ awaitable<void> NewVersion::compare(bool is_whole) {
     co_await services_.destination.discard(key_, place_);
     place_ = *std::move(found);
   }
+}
+
+/// Where titles repeat, projects number them by their own lists. So another one may have the file under a free number.
+awaitable<bool> NewVersion::is_elsewhere() {
+  const auto other = co_await services_.destination.find_elsewhere(key_, place_);
+  if (!other || other->size != size_) {
+    co_return false;
+  }
+  co_await finish();
+  co_return co_await services_.destination.recognise(key_, place_, other->name);
 }
 
 /// A person's change can't be told from a file that was cut short by their sizes. But what was cut short holds the same
@@ -111,7 +124,7 @@ awaitable<bool> NewVersion::put_in_place() {
   const ScopedCount finishing(services_.waits);
   while (!co_await services_.finisher.finish(part_, std::exchange(unwritten_, {}), place_)) {
     place_.begun = part_->begun();
-    if (co_await services_.destination.is_there_by_now(key_, place_)) {
+    if (co_await services_.destination.recognise(key_, place_, place_.trace.name)) {
       co_return false;
     }
     if (place_.is_on_record) {

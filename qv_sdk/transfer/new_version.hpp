@@ -58,6 +58,7 @@ class NewVersion {
  private:
   awaitable<void> finish();
   awaitable<void> compare_with_older(bool is_whole);
+  awaitable<bool> is_elsewhere();
 
   const Services services_;
   const std::string& key_;

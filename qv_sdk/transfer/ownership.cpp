@@ -23,12 +23,26 @@ DestinationFacts DestinationFacts::from_json(const Json& form) {
       .mount = text::text_or_empty(form["mount"])};
 }
 
+JsonObject NameRequest::to_json() const {
+  return {{"key", key}, {"path", name}, {"is_there", is_there}, {"is_whole", is_whole}};
+}
+
+NameRequest NameRequest::from_json(const Json& form) {
+  return {.key = text::text_or_empty(form["key"]),
+          .name = text::text_or_empty(form["path"]),
+          .is_there = is_true(form["is_there"]),
+          .is_whole = is_true(form["is_whole"])};
+}
+
 bool Ownership::knows(const platform::File::Status& file) const {
   return std::ranges::any_of(sizes, [&](std::int64_t size) { return std::cmp_equal(size, file.size); });
 }
 
 JsonObject Ownership::to_json() const {
-  JsonObject form{{"owner", text::text_of(owner)}, {"was_fetched", was_fetched}, {"sizes", text::array_of(sizes)}};
+  JsonObject form{{"owner", text::text_of(owner)},
+                  {"was_fetched", was_fetched},
+                  {"sizes", text::array_of(sizes)},
+                  {"has_live_neighbours", has_live_neighbours}};
   if (version) {
     form.set("version", version->to_json());
   }
@@ -43,7 +57,8 @@ JsonObject Ownership::to_json() const {
 Ownership Ownership::from_json(const Json& form) {
   Ownership ownership{.owner = text::member_of<Owner>(text::to_text(form["owner"])).value_or(Owner::ANOTHER),
                       .was_fetched = is_true(form["was_fetched"]),
-                      .version = Version::from_json(form["version"])};
+                      .version = Version::from_json(form["version"]),
+                      .has_live_neighbours = is_true(form["has_live_neighbours"])};
   for (const Json& size : text::or_empty<JsonArray>(form["sizes"])) {
     ownership.sizes.push_back(to_integer(size).value_or(0));
   }

@@ -27,6 +27,17 @@ struct DestinationFacts {
   static DestinationFacts from_json(const text::Json& form);
 };
 
+/// What a pump asks about a name in the destination, for an item that wants it.
+struct NameRequest {
+  std::string key;
+  std::string name;
+  bool is_there = false;  ///< a file has the name
+  bool is_whole = false;  ///< all of the item's file is here, and gets its name next
+
+  text::JsonObject to_json() const;
+  static NameRequest from_json(const text::Json& form);
+};
+
 /// Whose a name in the destination is, for an item that wants it. If several items have it on record, the highest of
 /// these values counts.
 enum class Owner {
@@ -51,6 +62,7 @@ struct Ownership {
   std::vector<std::int64_t> sizes{};   ///< that downloads have left it with, as far as its owners have that on record
   std::optional<Version> version{};    ///< that it was then, if it has come from the item's address
   std::optional<SameKey> elsewhere{};  ///< not at that name
+  bool has_live_neighbours = false;    ///< other projects may fetch the same file at this moment
 
   /// Returns whether the file is as any of its owners has left it.
   bool knows(const platform::File::Status& file) const;

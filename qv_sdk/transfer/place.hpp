@@ -53,6 +53,7 @@ struct Place {
   Presence presence = Presence::TO_FETCH;
   bool is_on_record = false;  ///< the project has the file, at exactly that name
   Claim claim{};
+  bool has_live_neighbours = false;  ///< as in `Ownership`
 
   // For `Destination::find_same_file`.
   std::int64_t number = 1;  ///< in "name (2).jpg"

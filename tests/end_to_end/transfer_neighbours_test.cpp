@@ -18,6 +18,12 @@ using testing::HasSubstr;
 
 class TransfersOfNeighbours : public Transfers {
  protected:
+  /// Starts a core that waits for responses which wait for each other.
+  void start_core() {
+    Transfers::start_core();
+    ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  }
+
   /// Returns a handler that waits until it and its copies have had so many requests.
   static Handler once_asked(int requests, const Handler& respond) {
     return [=, missing = std::make_shared<std::atomic<int>>(requests)](Visit& visit) {
@@ -241,46 +247,44 @@ TEST_F(TransfersOfNeighbours, FetchSameFileAtOnce) {
 }
 
 /// Titles repeat, and each project numbers them by its own list.
-TEST_F(TransfersOfNeighbours, FetchSameFileUnderOtherNumber) {
+TEST_F(TransfersOfNeighbours, FetchSameFileAtOnceUnderOtherNumber) {
+  const Handler at_once = once_asked(3, [](Visit& visit) { whole_file(visit.request().target[1])(visit); });
+  respond("/A", {at_once});
+  respond("/B", {at_once});
+  const std::string want_b = fmt::format("want('x', '{}', key='b')", site.address("/B"));
+  write_script("both", fmt::format("want('x', '{}', key='a')\n", site.address("/A")) + want_b);
+  write_script("one", want_b);
   start_core();
-  write_script("two", fmt::format("want('x', '{}', key='a')\nwant('x', '{}', key='b')", site.address("/A"),
-                                  site.address("/B?quick")));
-  write_script("one", fmt::format("want('x', '{}', key='b')", site.address("/B")));
-  const std::string two = create_project_in(file("all", ""), "two", "recognise");
+  const std::string both = create_project_in(file("all", ""), "both", "recognise");
   const std::string one = create_project_in(file("all", ""), "one", "recognise");
-  respond("/A", {whole_file('A')});
-  respond("/B?quick", {whole_file('B')});
-  respond("/B", {[&](Visit& visit) {
-            start(two);
-            EXPECT_EQ(wait_for_end(two), "completed None");
-            whole_file('B')(visit);
-          }});
-  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
-  run_at_once({one});
-  EXPECT_EQ(items(two) + items(one), "'a' 'done' 'x' 200000\n'b' 'done' 'x (2)' 200000\n'b' 'done' 'x (2)' 200000\n");
-  EXPECT_EQ(files("all"), "x: A\nx (2): B\n");
+  run_at_once({both, one});
+  EXPECT_THAT(items(both), testing::EndsWith(items(one)));
+  EXPECT_EQ(std::distance(fs::directory_iterator(file("all", "")), {}), 2);
 }
 
 /// The neighbour's plug-in drops the file after the other project has fetched the same.
 TEST_F(TransfersOfNeighbours, NeighbourDropsSameFile) {
-  write_script("drops", fmt::format("want('x', '{}', on_body='time.sleep(0.5) or Drop()')", site.address("/x")));
+  const fs::path both_are_whole = home.path() / "both-are-whole";
+  write_script("drops", fmt::format("want('x', '{}', on_body='([time.sleep(0.01) for _ in iter(Path(\"{}\").exists, "
+                                    "True)], Drop())[1]')",
+                                    site.address("/x"), both_are_whole.string()));
   write_script("keeps", fmt::format("want('x', '{}')", site.address("/x")));
-  const Handler when_landed = [&](Visit& visit) {
-    wait_until([&] { return exists(file("all", "x")); });
-    whole_file('A')(visit);
-  };
   respond("/x", {[&](Visit& visit) {
                    wait_until([&] { return site.requests().size() == 2; });
                    whole_file('A')(visit);
                  },
-                 when_landed});
+                 [&](Visit& visit) {
+                   wait_until([&] { return exists(file("all", "x")); });
+                   whole_file('A')(visit);
+                   std::this_thread::sleep_for(std::chrono::milliseconds(300));
+                   home.write(both_are_whole, "");
+                 }});
   start_core();
   const std::string drops = create_project_in(file("all", ""), "drops", "recognise");
   const std::string keeps = create_project_in(file("all", ""), "keeps", "recognise");
   start(drops);
   wait_until([&] { return site.requests().size() == 1; });
-  run_at_once({keeps});
-  EXPECT_EQ(wait_for_end(drops), "completed None");
+  run_at_once({keeps, drops});
   EXPECT_EQ(items(drops) + items(keeps), "'x' 'filtered' None None\n'x' 'done' 'x' 200000\n");
   EXPECT_EQ(files("all"), "x: A\n");
 }

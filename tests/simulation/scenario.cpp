@@ -284,30 +284,20 @@ class Scenario {
       }
     }
     run_projects(ids, false);
-    std::ranges::for_each(projects_, [this](Project& project) { read_state(project); });
-    for (const Project& one : projects_) {
-      for (const Project& other : projects_) {
-        if (one.folder == other.folder && one.album && other.album && !keep_both) {
-          check_shared_files(one, other, files_before);
-        }
-      }
+    if (keep_both) {
+      return;
     }
-  }
-
-  /// Throws if both projects have just fetched a file of an album, and it is there twice. Leaves out files that share
-  /// their name with others, since each project numbers these by its own list.
-  void check_shared_files(const Project& one, const Project& other, const Files& files_before) const {
-    const auto files = site_.files();
-    for (const Entry& entry : one.list) {
-      const std::string name = stored_path(files[entry.file].name);
-      const auto titled_so =
-          std::ranges::count(files, name, [&](const Site::File& file) { return stored_path(file.name); });
-      const auto theirs = std::ranges::find(other.list, entry.key, &Entry::key);
-      const bool have_both = theirs != other.list.end() && entry.state == "done" && theirs->state == "done";
-      const bool is_new = !files_before.contains(one.folder + name) && !files_before.contains(entry.path);
-      if (titled_so == 1 && is_new && have_both && entry.path != theirs->path && !files_before.contains(theirs->path)) {
-        throw std::runtime_error(fmt::format("{} and {} have fetched {} twice: {} and {}", one.name, other.name,
-                                             entry.file, entry.path, theirs->path));
+    std::map<std::pair<std::string, std::string>, std::string> paths;  // of new files, by folders and keys
+    for (Project& project : projects_) {
+      read_state(project);
+      for (const Entry& entry : project.list) {
+        if (entry.state == "done" && !files_before.contains(entry.path)) {
+          const std::string& first = paths.try_emplace({project.folder, entry.key}, entry.path).first->second;
+          if (first != entry.path) {
+            throw std::runtime_error(
+                fmt::format("{} was fetched twice at once: {} and {}", entry.file, first, entry.path));
+          }
+        }
       }
     }
   }

@@ -75,8 +75,8 @@ TEST_F(Leftovers, KnowRefreshedFileAfterKill) {
 TEST_F(Leftovers, FileLandedDuringRequestToCore) {
   Destination shared(
       folder.path() / "files", {.has_earlier_files = true}, ledger,
-      [&](const std::string&, const std::string& name, bool) {
-        const bool is_asked_about_theirs = exists(folder.path() / "files/x") && name == "x";
+      [&](const NameRequest& request) {
+        const bool is_asked_about_theirs = exists(folder.path() / "files/x") && request.name == "x";
         put("x", FINISHED);
         return Ownership{.owner = is_asked_about_theirs ? Owner::ANOTHER : Owner::NOBODY};
       },
