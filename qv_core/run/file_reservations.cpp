@@ -35,13 +35,14 @@ void FileReservations::RunReservations::release_path(const std::string& key) {
 awaitable<void> FileReservations::RunReservations::begin_landing(const std::string& key,
                                                                  const std::vector<Neighbour>& neighbours,
                                                                  loop::Deadline deadline) {
-  const auto is_landing = [&](const Neighbour& neighbour) {
-    const auto run = reservations_.active_runs_.find(neighbour.id);
-    return run != reservations_.active_runs_.end() && run->second.landing.contains(key);
+  auto& runs = reservations_.active_runs_;
+  const auto is_in_the_way = [&](const auto& entry) {  // few projects run, but thousands may be neighbours
+    const auto& [id, run] = entry;
+    return run.landing.contains(key) && std::ranges::find(neighbours, id, &Neighbour::id) != neighbours.end();
   };
-  co_await reservations_.reservations_changed_.wait([&] { return std::ranges::none_of(neighbours, is_landing); },
+  co_await reservations_.reservations_changed_.wait([&] { return std::ranges::none_of(runs, is_in_the_way); },
                                                     deadline);
-  reservations_.active_runs_.at(project_id_).landing.insert(key);
+  runs.at(project_id_).landing.insert(key);
 }
 
 void FileReservations::RunReservations::release(const std::string& key) {

@@ -229,13 +229,9 @@ struct NeighbourRecords::Impl {
 
   Findings find(const Query& query) {
     const std::lock_guard lock(mutex);
-    if (std::exchange(neighbours, query.neighbours) != query.neighbours) {
-      std::erase_if(open, [&](const auto& entry) {
-        return std::ranges::find(*neighbours, entry.first, &Neighbour::id) == neighbours->end();
-      });
-    }
-    if (std::exchange(moment, query.moment) != query.moment) {
-      leftovers.clear();  // a run may have been killed since
+    const bool have_changed = std::exchange(neighbours, query.neighbours) != query.neighbours;
+    if (std::exchange(moment, query.moment) != query.moment || have_changed) {
+      forget_outdated();
     }
     std::vector<ItemFile> holders = query.holders;
     std::optional<ItemFile> elsewhere;
@@ -292,6 +288,15 @@ struct NeighbourRecords::Impl {
       found = leftovers.emplace(project_id, read_neighbour(project_id, read).value_or(Leftovers())).first;
     }
     return found->second;
+  }
+
+  /// Forgets what may be out of date when the neighbours have changed, or a run has begun or ended: a project may have
+  /// been deleted, or a run killed.
+  void forget_outdated() {
+    leftovers.clear();
+    std::erase_if(open, [&](const auto& entry) {
+      return std::ranges::find(*neighbours, entry.first, &Neighbour::id) == neighbours->end();
+    });
   }
 
   const CorePaths paths;

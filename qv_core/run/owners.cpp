@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <tuple>
 #include <utility>
 
@@ -95,6 +96,7 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
   };
   std::optional<std::string> url;
   NeighbourRecords::Result found;
+  std::map<std::string, FileReservations::Time> live_runs;
   bool is_reserved = false;
   const auto check_reservations = [&] {
     is_reserved = is_reserved || (request.is_there &&
@@ -106,9 +108,11 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
     }
     std::tie(found.holders, url) = co_await own_records.with(read);
     if (!neighbours->empty()) {
-      check_reservations();  // also before the records, or what comes on record now is missed
-      found = co_await records_.find({neighbours, path, key, url, is_there, std::move(found.holders),
-                                      services_.reservations.live_runs(*neighbours), services_.reservations.moment()});
+      // Also before the records, or what comes on record now is missed.
+      live_runs = services_.reservations.live_runs(*neighbours);
+      check_reservations();
+      found = co_await records_.find(
+          {neighbours, path, key, url, is_there, std::move(found.holders), live_runs, services_.reservations.moment()});
     }
   } while (found.is_new && loop::now() < deadline);
   check_reservations();
@@ -116,7 +120,7 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
     found.holders.emplace_back();
   }
   Ownership ownership = combine(found, key, url);
-  ownership.has_live_neighbours = !services_.reservations.live_runs(*neighbours).empty();
+  ownership.has_live_neighbours = !live_runs.empty();
   if (ownership.owner != Owner::ANOTHER) {
     if (is_there || found.is_on_record) {
       ownership.was_fetched = reservations_->reserve(key, path, ownership.was_fetched, url);

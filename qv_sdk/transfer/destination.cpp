@@ -489,11 +489,8 @@ awaitable<bool> Destination::recognise(std::string key, Place& place, std::strin
 }
 
 awaitable<void> Destination::rename(std::string key, Place& place) {
-  place.claim.reset();
   Place other = co_await next_place(std::move(key), place.trace.planned, {}, false);
   place.trace.name = other.trace.name;
-  place.trace.replaces = false;
-  place.existing.reset();
   place.target = std::move(other.target);
   place.claim = std::move(other.claim);
   place.number = other.number;

@@ -152,7 +152,7 @@ class Destination {
   /// `place` is that of the existing file, which is RECOGNISED.
   awaitable<bool> recognise(std::string key, Place& place, std::string name);
 
-  /// Changes `place` to another name, at which the file replaces nothing.
+  /// Changes `place` to another name, since somebody has taken this one meanwhile.
   awaitable<void> rename(std::string key, Place& place);
 
   /// Removes a file that the plug-in drops. If an earlier run has landed it, another project may have it on record by

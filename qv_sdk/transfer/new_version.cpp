@@ -131,7 +131,12 @@ awaitable<bool> NewVersion::put_in_place() {
       place_.presence = Presence::LEFT_ALONE;
       co_return false;
     }
-    co_await services_.destination.rename(key_, place_);
+    if (place_.trace.replaces) {  // an older file, which must stay then, unless it has gone
+      place_.trace.replaces = false;
+      place_.existing.reset();
+    } else {
+      co_await services_.destination.rename(key_, place_);
+    }
   }
   place_.begun.reset();
   co_return true;

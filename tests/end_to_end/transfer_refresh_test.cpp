@@ -279,6 +279,26 @@ TEST_F(Transfers, RefreshOfFileOnRecordTwice) {
   EXPECT_THAT(journal(ids["other"]), HasSubstr("download.collision_unresolved {'path': 'mine'"));
 }
 
+/// No project has the older file on record. The person edits or removes it while the newer one comes.
+TEST_F(Transfers, RefreshOfFileChangedMeanwhile) {
+  write_script("x", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  for (const std::string folder : {"edited", "removed"}) {
+    home.write(file(folder, "x"), "older");
+    respond("/x", {[&](Visit& visit) {
+              fs::remove(file(folder, "x"));
+              if (folder == "edited") {
+                home.write(file(folder, "x"), "notes");
+              }
+              whole_file('A')(visit);
+            }});
+    const std::string id = create_project_in(file(folder, ""), "x", "refresh");
+    start(id);
+    EXPECT_EQ(wait_for_end(id), "completed None");
+    EXPECT_EQ(files(folder), folder == "edited" ? "x: notes\nx (2): A\n" : "x: A\n");
+  }
+}
+
 /// A second project has the edited file on record, but hasn't fetched it.
 TEST_F(Transfers, RefreshKeepsEditedFile) {
   respond("/x", {response("200 OK", "", "old")});
