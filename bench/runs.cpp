@@ -14,6 +14,7 @@
 #include "bench/other_client.hpp"
 #include "bench/test_project.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "tests/build_paths.hpp"
 
 namespace {
 
@@ -58,7 +59,7 @@ void run_with_files(benchmark::State& state, std::int64_t present, const std::st
 void items_through_a_run(benchmark::State& state) { run_with_files(state, state.range(0), "jpg", ""); }
 
 void files_through_a_run(benchmark::State& state, const std::string& extension) {
-  run_with_files(state, 0, extension, qv_sdk::read_file(TESTS_DIR "/pictures/photo.webp"));
+  run_with_files(state, 0, extension, qv_sdk::read_file(TESTS_DIR + std::string("/pictures/photo.webp")));
 }
 
 /// A statement of SQLite's C API. A call binds the values in order, and runs the statement to its end.

@@ -10,6 +10,7 @@
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/catalog_signing.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/installed_plugins.hpp"

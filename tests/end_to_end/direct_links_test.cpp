@@ -7,6 +7,7 @@
 
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"
 

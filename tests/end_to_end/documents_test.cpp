@@ -15,6 +15,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/loopback_site.hpp"
 

@@ -15,6 +15,7 @@
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/usb_stick.hpp"
 #include "tests/loopback_site.hpp"
@@ -538,7 +539,7 @@ class UnreachableShare : public CoreFixture {
   }
   void start_core() {
     core.emplace(home.path(), std::vector<std::string>(),
-                 std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS, "MOUNTS=" + (home.path() / "mounts").string()});
+                 std::vector<std::string>{WITH_ODD_DISKS, "MOUNTS=" + (home.path() / "mounts").string()});
   }
 
   const fs::path share = home.path() / "share";
@@ -572,7 +573,7 @@ class UnpluggedDisk : public CoreFixture {
   UnpluggedDisk() {
     write_site_plugin(site.address("/"));
     offer_files("a\nb\n");
-    core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
+    core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{WITH_ODD_DISKS});
   }
   std::string run(const std::string& id) {
     start(id);
@@ -633,8 +634,7 @@ TEST_F(UnpluggedDisk, UnplugDuringDeletion) {
 
 /// The project stays. Its deletion first tries how the disk treats names, which takes long here.
 TEST_F(UnpluggedDisk, UnplugAtStartOfDeletion) {
-  core.emplace(home.path(), std::vector<std::string>(),
-               std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS, "REMOVAL_TAKES=300"});
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{WITH_ODD_DISKS, "REMOVAL_TAKES=300"});
   const std::string id = create_project("P", "x", "{}", folder / "all");
   EXPECT_EQ(run(id), "completed None");
   Client client = core->client();

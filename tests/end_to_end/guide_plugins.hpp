@@ -5,6 +5,7 @@
 #include <string>
 
 #include "qv_sdk/support/files.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/temporary_folder.hpp"
 
 /// Returns the text of PLUGINS.md.

@@ -9,6 +9,7 @@
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/version.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
 #include "tests/end_to_end/worker_fixture.hpp"

@@ -13,6 +13,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
 #include "tests/plugin_files.hpp"
@@ -399,7 +400,7 @@ TEST_F(Runs, CountsWhileFilesAreDiscarded) {
 
 /// Missing files aren't fetched again, so only the journal tells a person who waits for them.
 TEST_F(Runs, MissingFilesInJournal) {
-  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{WITH_ODD_DISKS});
   const fs::path folder = file("ignores-case", "all");
   const std::string id = create_project("one", "nothing", "{}", folder);
   const auto run = [&] {

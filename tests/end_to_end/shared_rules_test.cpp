@@ -25,6 +25,7 @@
 #include "qv_sdk/tools/declaration.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/retry.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
 

@@ -11,6 +11,7 @@
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"
 #include "tests/plugin_files.hpp"

@@ -6,6 +6,7 @@
 #include <regex>
 
 #include "qv_sdk/text/split.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/transfer_fixture.hpp"
 
 namespace {
@@ -47,7 +48,7 @@ TEST_F(Transfers, DiskWithBadSectors) {
     lines += fmt::format("want('{}', '{}{}')\n", name, site.address("/"), name);
   }
   write_script("all", lines);
-  start_core({"LD_PRELOAD=" FAILING_DISK});
+  start_core({WITH_FAILING_DISK});
   ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
   const std::string id = create_project("all", "all");
   start(id);
@@ -97,7 +98,7 @@ TEST_F(Transfers, DiskSpaceForFilesThatFit) {
   respond("/small", {whole_file('A')});
   const std::string lines = fmt::format("want('film', '{0}/film', ['{0}/small'])\n", site.address(""));
   write_script("all", lines + fmt::format("want('huge', '{0}/huge')", site.address("")));
-  start_core({"LD_PRELOAD=" FAILING_DISK});
+  start_core({WITH_FAILING_DISK});
   ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
   const std::string id = create_project("all", "all");
   start(id);
@@ -167,7 +168,7 @@ finally:
  ctx.finish()
 )",
                                         COUNT, site.address(""));
-  start_core({"LD_PRELOAD=" FAILING_DISK});
+  start_core({WITH_FAILING_DISK});
   for (const auto& [name, first, cause_error, end, folder, detail] : cases) {
     SCOPED_TRACE(name);
     for (int n = 0; n < COUNT; ++n) {
@@ -254,7 +255,7 @@ TEST_F(Transfers, NamesAsTheDiskStoresThem) {
   }
   write_script("all",
                fmt::format("want('notes.', '{0}A')\nwant('notes', '{0}B')\nwant('etc./x', '{0}C')", site.address("/")));
-  start_core({"LD_PRELOAD=" ODD_DISKS});
+  start_core({WITH_ODD_DISKS});
   const std::string id = create_project_in(file("ignores-case", "all"), "all", "recognise");
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
@@ -268,7 +269,7 @@ TEST_F(Transfers, NamesOnDiskThatDecomposesThem) {
   respond("/B", {whole_file('B')});
   write_script("all",
                fmt::format("want('\u00fc', '{0}A', key='A')\nwant('\u00fc', '{0}B', key='B')", site.address("/")));
-  start_core({"LD_PRELOAD=" ODD_DISKS});
+  start_core({WITH_ODD_DISKS});
   for (int round = 0; round < 2; ++round) {
     const std::string id = create_project_in(file("decomposes", "all"), "all", "recognise");
     for (int run = 0; run < 2; ++run) {
@@ -287,7 +288,7 @@ TEST_F(Transfers, NamesThatDifferOnlyInCase) {
   }
   write_script("Cats", fmt::format("want('Logo.png', '{0}A')\nwant('logo.png', '{0}B')", site.address("/")));
   write_script("cats", fmt::format("want('LOGO.PNG', '{}C')", site.address("/")));
-  start_core({"LD_PRELOAD=" ODD_DISKS});
+  start_core({WITH_ODD_DISKS});
   std::vector<std::string> ids;
   for (const char* name : {"Cats", "cats"}) {
     ids.push_back(create_project_in(file("ignores-case", name), name, "recognise"));

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "qv_sdk/support/files.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/transfer_fixture.hpp"
 #include "tests/plugin_files.hpp"
 
@@ -216,7 +217,7 @@ while sum(bucket.paused_for > 0 for bucket in pump.gates.snapshot().buckets) < 2
 open(os.environ["WAS_SUSPENDED"], "w")
 )",
                                   site.address("/x"), other.address("/y")));
-  start_core({"LD_PRELOAD=" SUSPENDED_LAPTOP, "WAS_SUSPENDED=" + (home.path() / "lid").string()});
+  start_core({WITH_SUSPENDED_LAPTOP, "WAS_SUSPENDED=" + (home.path() / "lid").string()});
   const auto start_time = std::chrono::steady_clock::now();
   const std::string id = create_project("all", "all");
   start(id);

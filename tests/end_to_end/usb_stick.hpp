@@ -10,7 +10,7 @@
 #include <utility>
 
 /// A folder in which a disk is mounted, and which stays when that is unplugged. A program finds it mounted if it runs
-/// with the library ODD_DISKS.
+/// with WITH_ODD_DISKS.
 class UsbStick {
  public:
   explicit UsbStick(std::filesystem::path folder)

@@ -9,6 +9,7 @@
 
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/bridge.hpp"
 #include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"

@@ -13,6 +13,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/guide_plugins.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/end_to_end/usb_stick.hpp"
@@ -96,7 +97,7 @@ class Scenario {
     const fs::path project = fs::path(TESTS_DIR).parent_path();
     fs::copy(project / "tests/plugins/gallery", plugins / "gallery", fs::copy_options::recursive);
     fs::copy(project / "examples/plugins/direct-links", plugins / "direct-links", fs::copy_options::recursive);
-    program_.emplace(home.path(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01", "LD_PRELOAD=" ODD_DISKS,
+    program_.emplace(home.path(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01", WITH_ODD_DISKS,
                                                            fmt::format("REMOVAL_TAKES={}", removal_takes)});
   }
 

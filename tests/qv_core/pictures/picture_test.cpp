@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "qv_core/pictures/orientation.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/refusal.hpp"
 
 namespace qv_core::pictures {

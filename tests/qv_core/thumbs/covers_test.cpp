@@ -1,5 +1,6 @@
 #include "qv_core/thumbs/covers.hpp"
 
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/worker_fixture.hpp"
 #include "tests/temporary_folder.hpp"
 

@@ -1,5 +1,6 @@
 #include "qv_core/thumbs/drawing_pool.hpp"
 
+#include "tests/build_paths.hpp"
 #include "tests/end_to_end/worker_fixture.hpp"
 
 namespace qv_core::thumbs {

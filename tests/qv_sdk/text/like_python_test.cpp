@@ -17,6 +17,7 @@
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
+#include "tests/build_paths.hpp"
 #include "tests/qv_sdk/python/interpreter.hpp"
 
 namespace {
@@ -127,7 +128,7 @@ class LikePython : public testing::Test {
   static py::dict load_expected_results() {
     start_interpreter();
     py::dict names;
-    py::eval_file(TESTS_DIR "/qv_sdk/text/like_python.py", names);
+    py::eval_file(TESTS_DIR + std::string("/qv_sdk/text/like_python.py"), names);
     return names;
   }
 
