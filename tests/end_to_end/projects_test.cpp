@@ -151,12 +151,12 @@ TEST_F(ProjectsApi, RestoreFromTrashWithSecrets) {
   EXPECT_TRUE(is_true(restored["seen"]));
   EXPECT_THAT(summary_of("POST " + record + "/restore"), HasSubstr(R"(404 {"detail":"no trash record )"));
 
-  for (const fs::path& file : fs::recursive_directory_iterator(home.path() / "install")) {
-    EXPECT_TRUE(!fs::is_regular_file(file) || !contains(qv_sdk::read_file(file), "S3CRET")) << file;
-  }
   EXPECT_THAT(responses, Not(HasSubstr("S3CRET")));
 
   core->stop();
+  for (const fs::path& file : fs::recursive_directory_iterator(home.path() / "install")) {
+    EXPECT_TRUE(!fs::is_regular_file(file) || !contains(qv_sdk::read_file(file), "S3CRET")) << file;
+  }
   fs::remove(home.path() / ".config/quivane/secrets.key");
   start();
   const Json without = ask("GET /api/projects")["projects"].as<JsonArray>().at(0);

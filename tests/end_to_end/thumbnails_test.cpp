@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <fstream>
 #include <future>
 #include <map>
 
@@ -98,9 +99,11 @@ class Thumbnails : public CoreFixture {
 
   /// Returns whether these bytes are anywhere in the files that have the project's thumbnails.
   bool has_in_database(const std::string& id, const std::string& bytes) const {
-    const fs::path thumbs = home.path() / "install/projects" / id / "thumbs.db";
-    const fs::path log = thumbs.string() + "-wal";
-    return contains(qv_sdk::read_file(thumbs) + (fs::exists(log) ? qv_sdk::read_file(log) : ""), bytes);
+    const auto is_in = [&](const char* name) {  // the core may remove the log at any moment
+      std::ifstream file(home.path() / "install/projects" / id / name, std::ios::binary);
+      return contains(std::string(std::istreambuf_iterator<char>(file), {}), bytes);
+    };
+    return is_in("thumbs.db-wal") || is_in("thumbs.db");
   }
 
   /// Returns a process of the core that draws pictures, or 0. With a name, it is the one that has that picture open.
@@ -113,12 +116,11 @@ class Thumbnails : public CoreFixture {
 
   static bool has_open(pid_t pid, const std::string& name) {
     std::error_code gone;
-    for (const fs::directory_entry& open : fs::directory_iterator(fmt::format("/proc/{}/fd", pid), gone)) {
-      if (fs::read_symlink(open, gone).filename() == name) {
-        return true;
-      }
+    fs::directory_iterator open(fmt::format("/proc/{}/fd", pid), gone);
+    while (open != fs::directory_iterator() && fs::read_symlink(*open, gone).filename() != name) {
+      open.increment(gone);  // unlike a range-based loop, doesn't throw if the process ends meanwhile
     }
-    return false;
+    return open != fs::directory_iterator();
   }
 
   const LoopbackSite site{respond};

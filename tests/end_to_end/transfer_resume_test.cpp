@@ -280,7 +280,7 @@ TEST_F(Transfers, DiscardInKilledRun) {
   }
   ask("PATCH /api/projects/" + ids["other"], R"({"settings": {"on_existing": "refresh"}})");
   write_script("other",
-               want + fmt::format("want('y', '{}')\nPath(__file__).with_name('pid').write_text(str(os.getpid()))",
+               want + fmt::format("Path(__file__).with_name('pid').write_text(str(os.getpid()))\nwant('y', '{}')",
                                   site.address("/y")));
   start(ids["other"]);
   wait_until([&] { return site.requests().size() == 3; });
