@@ -126,6 +126,7 @@ struct TransferGates::Bucket {
   ClockSeconds last_start = LONG_AGO;
   ClockSeconds last_answer = LONG_AGO;
   ClockSeconds last_answered_start = LONG_AGO;
+  ClockSeconds last_trial = LONG_AGO;  ///< of another file, while the hosts answer none
   loop::Condition answered{};
   bool has_answered = false;  ///< at least with its first bytes
   bool is_silent = false;     ///< a request has waited for long, and none was answered since
@@ -298,11 +299,22 @@ bool TransferGates::answering(std::string_view host) const {
   return bucket != nullptr && clock_.monotonic() - bucket->last_answer < ClockSeconds(ANSWERING_WINDOW);
 }
 
-awaitable<bool> TransferGates::answers_within(std::string host, double seconds) {
+awaitable<bool> TransferGates::may_try_another(std::string host, double seconds) {
   Bucket& bucket = bucket_of(host);
-  const ClockSeconds now = clock_.monotonic();
-  co_return co_await bucket.answered.wait([&] { return bucket.last_answered_start > now; }, clock_,
-                                          ClockSeconds(seconds));
+  const ClockSeconds begin = clock_.monotonic();
+  const ClockSeconds end = begin + ClockSeconds(seconds);
+  const auto has_answered = [&] { return bucket.last_answered_start > begin; };
+  const auto next_trial = [&] { return std::max({begin, bucket.paused_until, bucket.last_trial}) + TRIAL_INTERVAL; };
+  for (ClockSeconds trial = next_trial(); trial < end; trial = next_trial()) {
+    if (co_await bucket.answered.wait(has_answered, clock_, trial - clock_.monotonic())) {
+      co_return true;
+    }
+    if (trial == next_trial()) {  // no other caller has had it, and no pause has begun
+      bucket.last_trial = clock_.monotonic();
+      co_return true;
+    }
+  }
+  co_return co_await bucket.answered.wait(has_answered, clock_, end - clock_.monotonic());
 }
 
 GateSnapshot TransferGates::snapshot() const {

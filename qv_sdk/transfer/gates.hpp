@@ -195,9 +195,13 @@ class TransferGates {
   void answered(std::string_view host, ClockSeconds start);
   bool answering(std::string_view host) const;
 
-  /// Waits until the host has answered a request that began after this call. Returns false if it hasn't within so many
+  /// Waits, for a file that has failed and holds up another one of its host, until that one is worth an attempt.
+  /// Returns true once the host has answered a request that began after this call. While it answers none, one caller
+  /// gets true in each TRIAL_INTERVAL, beginning at the end of a pause. Returns false if neither comes within so many
   /// seconds.
-  awaitable<bool> answers_within(std::string host, double seconds);
+  awaitable<bool> may_try_another(std::string host, double seconds);
+
+  static constexpr ClockSeconds TRIAL_INTERVAL{10};
 
   GateSnapshot snapshot() const;
 

@@ -211,28 +211,31 @@ class TransferLoop::FileTransfer {
     }
     const double delay = retry.delay_before(attempt + 1, asked);
     const auto shown = asked ? services_.gates.resting(host, delay) : nullptr;
-    if (asked && is_plugins_own) {
-      state_.observer.idle_changed(true);  // the plug-in knows whose trouble it is
-    }
-    const bool wants_calm = asked || status == RATE_LIMITED || status == UNAVAILABLE;
-    co_await pause(host, delay, wants_calm ? CALM : ClockSeconds(0));
-  }
-
-  /// Waits for `delay` seconds. While a host is down or wants calm, each file that has failed holds up one behind it,
-  /// so that few are tried in vain. If the host serves others meanwhile, the trouble is this file's own, and it steps
-  /// aside, but not before `patience` is over.
-  awaitable<void> pause(std::string host, double delay, ClockSeconds patience) {
     const ScopedCount waiting(transfers_.own_waits_);
-    const ClockSeconds begin = services_.clock.monotonic();
-    const auto sleep_for = [&](ClockSeconds time) {
-      return services_.clock.sleep(begin + time - services_.clock.monotonic());
-    };
-    if (ClockSeconds(delay) > patience && co_await services_.gates.answers_within(host, delay)) {
-      co_await sleep_for(patience);
+    const ClockSeconds due = services_.clock.monotonic() + ClockSeconds(delay);
+    const bool wants_calm = asked || status == RATE_LIMITED || status == UNAVAILABLE;
+    if ((asked && is_plugins_own) ||  // the plug-in knows whose trouble it is
+        co_await keep_turn(host, delay, wants_calm ? CALM : ClockSeconds(0))) {
       state_.observer.idle_changed(true);
     }
-    co_await sleep_for(ClockSeconds(delay));
+    co_await services_.clock.sleep(due - services_.clock.monotonic());
     state_.observer.idle_changed(false);
+  }
+
+  /// Waits until the file, whose next attempt is due in `delay` seconds, steps aside for another one of its host.
+  /// Returns false if it doesn't before that.
+  ///
+  /// While a host is down or wants calm, each file that has failed holds up one behind it, so that few are tried in
+  /// vain. If the host serves others meanwhile, the trouble is this file's own, and it steps aside, but not before
+  /// `patience` is over. While the host serves none, one file steps aside now and then: only those that hold up the
+  /// others may be in trouble.
+  awaitable<bool> keep_turn(std::string host, double delay, ClockSeconds patience) {
+    const ClockSeconds calm_until = services_.clock.monotonic() + patience;
+    if (ClockSeconds(delay) <= patience || !co_await services_.gates.may_try_another(host, delay)) {
+      co_return false;
+    }
+    co_await services_.clock.sleep(calm_until - services_.clock.monotonic());
+    co_return true;
   }
 
   struct Decision {

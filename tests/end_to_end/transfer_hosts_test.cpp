@@ -175,21 +175,24 @@ TEST_F(Transfers, RetryAfterLimitsRequests) {
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_THAT(items(id), Not(HasSubstr("failed")));
-  EXPECT_LE(busy.requests().size(), 100 + 12) << "twice as many as may come at once";
+  // Twice as many as may come at once are refused, and then one every ten seconds.
+  EXPECT_LE(busy.requests().size(), 100 + 12 + 10);
 }
 
-/// Other files of the host are fetched meanwhile.
+/// Other files of the host are fetched meanwhile, even if the busy ones come first.
 TEST_F(Transfers, RetryAfterOfSingleFiles) {
   write_manifest(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
   for (const char* target : {"/first", "/last"}) {
     respond(target, {response("503 Service Unavailable", "Retry-After: 400\r\n"), response("200 OK", "", "late")});
   }
   respond("/x", {response("200 OK", "", "x")});
-  std::string lines;
-  for (const char* name : {"first", "x1", "x2", "last", "x3", "x4", "x5"}) {
-    lines += fmt::format("want('{}', '{}')\n", name, site.address(name[0] == 'x' ? "/x" : fmt::format("/{}", name)));
-  }
-  write_script("all", lines);
+  write_script("all", fmt::format(R"(
+want("first", "{0}/first")
+want("last", "{0}/last")
+for n in range(5):
+ want(f"x{{n}}", "{0}/x")
+)",
+                                  site.address("")));
   start_core();
   const std::string id = create_project("all", "all");
   start(id);
@@ -198,9 +201,7 @@ TEST_F(Transfers, RetryAfterOfSingleFiles) {
   for (const LoopbackSite::Request& request : site.requests()) {
     targets += request.target;
   }
-  EXPECT_EQ(site.requests().size(), 9);
-  EXPECT_THAT(targets, testing::MatchesRegex("(/x)*/first(/x)*/last(/x)*(/first/last|/last/first)"))
-      << "others wait for them";
+  EXPECT_THAT(targets, testing::MatchesRegex("(/first/last|/last/first)(/x){5}(/first/last|/last/first)"));
 }
 
 /// The pause goes on while the laptop sleeps.

@@ -223,18 +223,25 @@ TEST_F(Gates, LearnIntervalFromRefusals) {
 }
 
 TEST_F(Gates, WaitUntilHostAnswersOthers) {
-  const auto watching = [this](std::string host) -> awaitable<void> {
-    const bool has_answered = co_await gates.answers_within(host, 30);
-    story += fmt::format("{} {} at {}; ", host, has_answered ? "answers" : "is down", clock.monotonic().count());
+  const auto watch = [this](std::string host, double seconds) -> awaitable<void> {
+    const bool may_try = co_await gates.may_try_another(host, seconds);
+    story += fmt::format("{} at {}; ", may_try ? host : "nobody", clock.monotonic().count());
   };
-  files.start(watching("1.pics"));
-  files.start(watching("else.where"));
-  EXPECT_EQ(after(10), "");
+  files.start(watch("1.pics", 9));
+  files.start(watch("else.where", 9));
+  EXPECT_EQ(after(5), "");
   gates.answered("2.pics", ClockSeconds(0));
   EXPECT_EQ(after(0), "") << "that one may have begun before the host went down";
-  gates.answered("2.pics", ClockSeconds(9));
-  EXPECT_EQ(after(0), "1.pics answers at 10; ");
-  EXPECT_EQ(after(50), "else.where is down at 30; ");
+  gates.answered("2.pics", ClockSeconds(4));
+  EXPECT_EQ(after(5), "1.pics at 5; nobody at 9; ");
+
+  // While a host answers none, one file is tried every ten seconds.
+  for (const double seconds : {10, 100, 100, 100}) {
+    files.start(watch("1.pics", seconds));
+  }
+  EXPECT_EQ(after(25), "nobody at 20; 1.pics at 20; 1.pics at 30; ");
+  gates.back_off("1.pics", 10);
+  EXPECT_EQ(after(100), "1.pics at 55; ");
 }
 
 TEST_F(Gates, MergeRulesOfOneMask) {
