@@ -62,7 +62,8 @@ class Readme : public testing::Test {
 
 TEST_F(Readme, ShellCommands) {
   const ProcessResult result = run_shell_commands();
-  EXPECT_THAT(result.out, HasSubstr("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
+  EXPECT_THAT(result.out,
+              testing::StartsWith("\"done\":3,\"failed\":0\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
   EXPECT_THAT(result.out, HasSubstr(".codex/config.toml\""));
   EXPECT_THAT(result.out,
               testing::ContainsRegex("http://quivane-[0-9a-f]{32}[.]localhost:[0-9]+/[?]token=" + core->token + "\n$"));
