@@ -165,7 +165,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                       .executor = loop.executor(),
                       .clock = qv_sdk::system_clock()}),
       catalog({.local = std::make_shared<catalog::LocalCatalog>(paths.catalog_root(), context.catalog_keys),
-               .sources = {.service = {http, catalog::catalog_url()},
+               .sources = {.client = {http, catalog::catalog_url()},
                            .snapshot = paths.catalog_snapshot(),
                            .ask = std::bind_front(&agent::AgentService::call_in_own_worker, &agent),
                            .pool = pool},

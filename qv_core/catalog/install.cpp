@@ -56,7 +56,7 @@ awaitable<void> fetch(const InstallServices& services, const std::string& entry,
     return write_shipped(file, shipped, sha256, entry);
   };
   if (!co_await services.pool.run(write_from_snapshot)) {
-    std::string bytes = co_await services.service.file(entry, sha256, name);
+    std::string bytes = co_await services.client.file(entry, sha256, name);
     co_await services.pool.run([=, bytes = std::move(bytes)] { write_checked(file, bytes, sha256); });
   }
 }

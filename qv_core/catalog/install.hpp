@@ -13,7 +13,7 @@ namespace qv_core::catalog {
 
 /// What `install` uses: where recipes come from, and how their plug-ins are asked to check them.
 struct InstallServices {
-  CatalogService service;
+  CatalogClient client;
   std::filesystem::path snapshot;  ///< folder of the catalogue that ships with the program, if it does
 
   /// Calls a tool that the plug-in offers to the core alone.

@@ -80,7 +80,7 @@ LocalCatalog::LastIndex LocalCatalog::last() const {
 }
 
 LocalCatalog::Changes LocalCatalog::apply(const LastIndex& last,
-                                          const std::optional<CatalogService::Envelope>& new_envelope) {
+                                          const std::optional<CatalogClient::Envelope>& new_envelope) {
   const std::scoped_lock lock(mutex_);
   Changes changes;
   const std::shared_ptr<const Index> index = new_envelope ? accept(*new_envelope) : last.index;
@@ -105,7 +105,7 @@ LocalCatalog::Changes LocalCatalog::apply(const LastIndex& last,
 }
 
 /// Returns null if the index is refused.
-std::shared_ptr<const Index> LocalCatalog::accept(const CatalogService::Envelope& envelope) const try {
+std::shared_ptr<const Index> LocalCatalog::accept(const CatalogClient::Envelope& envelope) const try {
   auto index = std::make_shared<const Index>(open_index(envelope.bytes, keys_));
   const std::int64_t last = store_.state().number;
   if (index->number < last) {

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/catalog/service.hpp"
+#include "qv_core/catalog/client.hpp"
 #include "qv_core/catalog/store.hpp"
 
 namespace qv_core::catalog {
@@ -72,7 +72,7 @@ class LocalCatalog {
 
   /// Applies a response of the service: accepts the new index or, without one, goes by `last`, which the service has
   /// confirmed. Removes the recipes that the index no longer lists. A new index that is refused changes nothing.
-  Changes apply(const LastIndex& last, const std::optional<CatalogService::Envelope>& new_envelope);
+  Changes apply(const LastIndex& last, const std::optional<CatalogClient::Envelope>& new_envelope);
 
   /// Returns the entry of the last index if it still has to be installed, and `std::nullopt` if that version or a newer
   /// one is installed. Throws InstallRefused if the index doesn't list it or isn't valid, or if it needs a newer
@@ -97,7 +97,7 @@ class LocalCatalog {
  private:
   std::optional<Index> last_index() const;
   void accept_snapshot(const std::filesystem::path& snapshot) const;
-  std::shared_ptr<const Index> accept(const CatalogService::Envelope& envelope) const;
+  std::shared_ptr<const Index> accept(const CatalogClient::Envelope& envelope) const;
   void note_check() const;
   bool remove_withdrawn(const Key& key) const;
 

@@ -83,9 +83,9 @@ awaitable<void> CatalogUpdater::check() {
   const InstallServices& install_services = services_.sources;
   const LocalCatalog::LastIndex last =
       co_await install_services.pool.run([local = services_.local] { return local->last(); });
-  std::optional<CatalogService::Envelope> new_envelope;
+  std::optional<CatalogClient::Envelope> new_envelope;
   try {
-    new_envelope = co_await install_services.service.index(last.etag);
+    new_envelope = co_await install_services.client.index(last.etag);
   } catch (const http::RequestError& failure) {
     is_reachable_ = false;
     LOG.info("Catalogue: no index this time: {}", failure.what());

@@ -198,7 +198,7 @@ awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys ke
 
 awaitable<FileChanges::DiscardResult> FileChanges::discard(std::string project_id, Keys keys) {
   const ProjectLock lock = co_await lock_project(project_id);
-  loop::ThreadPool& disk = lock.owners->threads();
+  loop::ThreadPool& threads = lock.owners->threads();
   const auto plugin_id = lock.project.plugin_id;
   const fs::path project_dir = services_.paths.project_dir(project_id);
   std::optional<fs::path> state_dir;
@@ -213,7 +213,7 @@ awaitable<FileChanges::DiscardResult> FileChanges::discard(std::string project_i
     space.claim(project_db, space_for_discarding(keys->size(), project_db));
     return files_of(records, *keys, destination, state_dir);
   };
-  const FilesOnDisk found = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, find); });
+  const FilesOnDisk found = co_await threads.run([=] { return with_existing_records(project_dir, plugin_id, find); });
   DiscardResult result{.removal = co_await remove_files(*lock.owners, {.paths = found.paths})};
   if (result.removal.files_kept > 0) {
     co_await copy_versions_to_neighbours(lock.project, lock.owners->neighbours(), found.paths);
@@ -225,7 +225,7 @@ awaitable<FileChanges::DiscardResult> FileChanges::discard(std::string project_i
   const auto put_on_record = [&]() -> awaitable<std::optional<Holdings>> {
     const auto discard = [=](ProjectRegistry& records) { return records.files().discard(*keys); };
     auto [items, newer_paths] =
-        co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, discard); });
+        co_await threads.run([=] { return with_existing_records(project_dir, plugin_id, discard); });
     result.items = items;
     std::erase_if(newer_paths, [&](const auto& path) { return std::ranges::binary_search(*found.paths, path); });
     result.removal +=
@@ -239,7 +239,7 @@ awaitable<FileChanges::DiscardResult> FileChanges::discard(std::string project_i
       }
       return std::optional(records.holdings());
     };
-    co_return co_await disk.run([=, space = services_.reserved_space] {
+    co_return co_await threads.run([=, space = services_.reserved_space] {
       const auto holdings = with_existing_records(project_dir, plugin_id, write_result);
       space.reserve();  // only now, since the records' log needed some of the space that the files have left
       return holdings;

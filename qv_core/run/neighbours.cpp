@@ -312,10 +312,10 @@ struct NeighbourRecords::Impl {
   std::set<std::string> unreadable;
 };
 
-NeighbourRecords::NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& disk, CorePaths paths,
+NeighbourRecords::NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& threads, CorePaths paths,
                                    fs::path destination, qv_sdk::NameRules names)
     : pool_(pool),
-      disk_(disk),
+      threads_(threads),
       destination_(std::move(destination)),
       impl_(std::make_shared<Impl>(std::move(paths), std::move(names))) {}
 
@@ -326,7 +326,7 @@ awaitable<NeighbourRecords::Result> NeighbourRecords::find(Query query) {
     co_return result;
   }
   const fs::path path = destination_ / qv_sdk::text::to_path(query.path);
-  const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
+  const auto file = co_await threads_.run([path] { return qv_sdk::platform::status_of(path); });
   if (!file) {
     co_return result;
   }

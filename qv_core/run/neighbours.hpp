@@ -46,9 +46,9 @@ class NeighbourRecords {
  public:
   using Time = FileReservations::Time;
 
-  /// `disk` has the threads for work in the destination.
-  NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& disk, CorePaths paths, std::filesystem::path destination,
-                   qv_sdk::NameRules names);
+  /// `threads` are those for work in the destination.
+  NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& threads, CorePaths paths,
+                   std::filesystem::path destination, qv_sdk::NameRules names);
 
   /// An item, with its key and address, wants to have this path.
   struct Query {
@@ -86,7 +86,7 @@ class NeighbourRecords {
   struct Impl;
 
   loop::ThreadPool& pool_;
-  loop::ThreadPool& disk_;
+  loop::ThreadPool& threads_;
   const std::filesystem::path destination_;
   std::shared_ptr<Impl> impl_;  ///< shared with work in the pool, which may outlive a cancelled task
 };

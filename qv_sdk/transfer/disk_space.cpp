@@ -64,7 +64,7 @@ awaitable<void> DiskSpace::refresh() {
 std::uintmax_t DiskSpace::left_for_others() const { return less(less(less(free_, KEPT_FREE), taken_), reserved_); }
 
 /// Small files are there within a moment, so nothing is reserved for them. They only must leave the others their space.
-awaitable<void> DiskSpace::Reservation::reserve(std::uintmax_t bytes, std::uintmax_t freed) {
+awaitable<void> DiskSpace::Share::reserve(std::uintmax_t bytes, std::uintmax_t freed) {
   const bool is_small = bytes <= SMALL_FILE;
   if (is_small && space_.reserved_ == 0) {
     co_return;
@@ -86,7 +86,7 @@ awaitable<void> DiskSpace::Reservation::reserve(std::uintmax_t bytes, std::uintm
   }
 }
 
-awaitable<bool> DiskSpace::Reservation::use(std::uintmax_t bytes) {
+awaitable<bool> DiskSpace::Share::use(std::uintmax_t bytes) {
   if (left_ == 0) {
     unsized_ += bytes;
     space_.unsized_ += bytes;

@@ -36,14 +36,14 @@ class DiskSpace {
   /// if no more than KEPT_FREE is left.
   awaitable<void> reserve(std::uintmax_t bytes);
 
-  /// The space for what is still to come of one file. Given back when this is destroyed. Must not outlive the
-  /// `DiskSpace`.
-  class Reservation {
+  /// The space that one file needs for what is still to come of it. Given back when this is destroyed. Must not outlive
+  /// the `DiskSpace`.
+  class Share {
    public:
-    explicit Reservation(DiskSpace& space) : space_(space) {}
-    Reservation(const Reservation&) = delete;
-    Reservation& operator=(const Reservation&) = delete;
-    ~Reservation() {
+    explicit Share(DiskSpace& space) : space_(space) {}
+    Share(const Share&) = delete;
+    Share& operator=(const Share&) = delete;
+    ~Share() {
       space_.reserved_ -= left_;
       space_.unsized_ -= unsized_;
     }
@@ -61,7 +61,7 @@ class DiskSpace {
    private:
     DiskSpace& space_;
     std::uintmax_t left_ = 0;
-    std::uintmax_t unsized_ = 0;  ///< used without a reservation
+    std::uintmax_t unsized_ = 0;  ///< used without having been reserved
   };
 
  private:

@@ -400,7 +400,7 @@ awaitable<std::unique_ptr<NewVersion>> TransferLoop::RequestAttempt::begin_versi
 /// Receives a file whose bytes stay in memory until all are here.
 awaitable<TransferLoop::RequestAttempt::Outcome> TransferLoop::RequestAttempt::receive_small(FileResponse& response,
                                                                                              const ByteRange& range) {
-  DiskSpace::Reservation space(services_.disk_space);
+  DiskSpace::Share space(services_.disk_space);
   co_await reserve_rest(space, response.position(), *range.total);
   auto version = co_await begin_version(response, range.total);
   while (co_await receive_piece(response, range, *version) > 0) {
@@ -416,7 +416,7 @@ awaitable<TransferLoop::RequestAttempt::Outcome> TransferLoop::RequestAttempt::r
 /// already.
 awaitable<TransferLoop::RequestAttempt::Outcome> TransferLoop::RequestAttempt::receive_large(FileResponse& response,
                                                                                              const ByteRange& range) {
-  DiskSpace::Reservation space(services_.disk_space);
+  DiskSpace::Share space(services_.disk_space);
   bool has_space = range.total && !services_.destination.may_exist(*place_);
   if (has_space) {
     co_await reserve_rest(space, response.position(), *range.total);
@@ -467,7 +467,7 @@ awaitable<std::size_t> TransferLoop::RequestAttempt::receive_piece(FileResponse&
 
 /// Throws if the disk hasn't the space for what is still to come of the file. What is there of it stays then. A partial
 /// file that is to go needs its own space until then.
-awaitable<void> TransferLoop::RequestAttempt::reserve_rest(DiskSpace::Reservation& space, std::int64_t received,
+awaitable<void> TransferLoop::RequestAttempt::reserve_rest(DiskSpace::Share& space, std::int64_t received,
                                                            std::int64_t total) const {
   const std::int64_t replaced = received == 0 ? place_->begun.value_or(0) : 0;
   return space.reserve(static_cast<std::uint64_t>(total - received), static_cast<std::uint64_t>(replaced));

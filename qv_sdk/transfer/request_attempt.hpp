@@ -79,7 +79,7 @@ class TransferLoop::RequestAttempt {
   awaitable<Outcome> receive_small(FileResponse& response, const ByteRange& range);
   awaitable<Outcome> receive_large(FileResponse& response, const ByteRange& range);
   awaitable<std::size_t> receive_piece(FileResponse& response, const ByteRange& range, NewVersion& version);
-  awaitable<void> reserve_rest(DiskSpace::Reservation& space, std::int64_t received, std::int64_t total) const;
+  awaitable<void> reserve_rest(DiskSpace::Share& space, std::int64_t received, std::int64_t total) const;
 
   TransferLoop& transfers_;
   const Services& services_ = transfers_.services_;

@@ -44,7 +44,7 @@ auto path_of(const Call& call, const std::string& project_id, const std::string&
 /// Where an item's file is, if it is there at all.
 struct FileLocation {
   fs::path path;
-  loop::ThreadPool* disk;  ///< the threads for work on the file
+  loop::ThreadPool* threads;  ///< for work on the file
 };
 
 /// `recorded` is the path in the project's records. Throws HttpError 404 if it leads nowhere in the destination.
@@ -53,12 +53,12 @@ awaitable<FileLocation> locate_file(const Call& call, std::string project_id, st
     throw http::HttpError(404, NO_FILE);
   }
   const fs::path destination = call.services.projects.get(project_id).destination;
-  loop::ThreadPool* const disk = co_await call.services.disks.threads_for(destination / to_path(*recorded));
-  auto path = co_await disk->run([=] { return inside_destination(destination, *recorded); });
+  loop::ThreadPool* const threads = co_await call.services.disks.threads_for(destination / to_path(*recorded));
+  auto path = co_await threads->run([=] { return inside_destination(destination, *recorded); });
   if (!path) {
     throw http::HttpError(404, NO_FILE);
   }
-  co_return FileLocation{*std::move(path), disk};
+  co_return FileLocation{*std::move(path), threads};
 }
 
 /// Like `locate_file`, but also throws if no file is there.
@@ -69,7 +69,7 @@ awaitable<FileLocation> locate_existing_file(const Call& call, std::string proje
     std::error_code unknown;
     return fs::is_regular_file(path, unknown);
   };
-  if (!co_await location.disk->run(is_there)) {
+  if (!co_await location.threads->run(is_there)) {
     throw http::HttpError(404, NO_FILE);
   }
   co_return location;
@@ -209,19 +209,19 @@ awaitable<JsonObject> rename_item(const Call& call, std::string project_id, Json
 }
 
 awaitable<http::Response> project_file(const Call& call, std::string project_id, std::string key) {
-  const auto [path, disk] = co_await locate_file(call, project_id, co_await path_of(call, project_id, key));
+  const auto [path, threads] = co_await locate_file(call, project_id, co_await path_of(call, project_id, key));
   const auto open = [path] {
     auto found = http::ServedFile::open(path);
     std::string type = found ? content_type_of(path, *found) : "";
     return std::pair(std::move(found), std::move(type));
   };
-  const auto [file, type] = co_await disk->run(open);
+  const auto [file, type] = co_await threads->run(open);
   if (!file) {
     throw http::HttpError(404, NO_FILE);
   }
   http::Response response = http::matches_etag(call.request, file->etag())
                                 ? http::Response{304, {{"ETag", file->etag()}}}
-                                : file->response(call.request, type, *disk);
+                                : file->response(call.request, type, *threads);
   response.headers.add(serving_headers(path, call.request));
   co_return response;
 }

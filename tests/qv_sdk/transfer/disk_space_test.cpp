@@ -64,9 +64,9 @@ awaitable<void> reserve_for_several(loop::ThreadPool& pool) {
   std::uintmax_t left = DiskSpace::KEPT_FREE + 100 * MEGABYTE;
   DiskSpace disk("/folder", pool,
                  [&](const fs::path&) { return fs::space_info{.capacity = 1, .free = left, .available = left}; });
-  DiskSpace::Reservation film(disk);
+  DiskSpace::Share film(disk);
   {
-    DiskSpace::Reservation large(disk);
+    DiskSpace::Share large(disk);
     EXPECT_EQ(co_await answer_to(large.reserve(200 * MEGABYTE, 0)), "{'needed': 200, 'free': 100}");
     EXPECT_EQ(co_await answer_to(large.reserve(70 * MEGABYTE, 0)), "yes");
     EXPECT_EQ(co_await answer_to(film.reserve(60 * MEGABYTE, 0)), "{'needed': 60, 'free': 30}");
@@ -77,7 +77,7 @@ awaitable<void> reserve_for_several(loop::ThreadPool& pool) {
     left -= MEGABYTE;
     EXPECT_EQ(co_await answer_to(film.use(MEGABYTE)), "yes");
   }
-  DiskSpace::Reservation small(disk);
+  DiskSpace::Share small(disk);
   EXPECT_EQ(co_await answer_to(small.reserve(PIECE, 0)), "yes");
   left -= 10 * MEGABYTE;  // for somebody else's files
   EXPECT_EQ(co_await answer_to(small.reserve(20 * MEGABYTE, 0)), "{'needed': 20, 'free': 0}");
@@ -103,7 +103,7 @@ awaitable<void> fill_with_unknown_size(loop::ThreadPool& pool) {
   DiskSpace disk("/folder", pool,
                  [&](const fs::path&) { return fs::space_info{.capacity = 1, .free = left, .available = left}; });
   {
-    DiskSpace::Reservation film(disk);
+    DiskSpace::Share film(disk);
     std::string end = "yes";
     while (end == "yes") {
       EXPECT_EQ(co_await answer_to(disk.reserve(PIECE)), "yes");
@@ -126,8 +126,8 @@ TEST(DiskSpace, FailWhenHardlyAnyFileFits) {
   DiskSpace disk("/folder", loop.pool(), [](const fs::path&) {
     return fs::space_info{.capacity = 1, .free = 0, .available = DiskSpace::KEPT_FREE + MEGABYTE};
   });
-  DiskSpace::Reservation reservation(disk);
-  EXPECT_THROW(loop.run(reservation.reserve(2 * MEGABYTE, 0)), fs::filesystem_error);
+  DiskSpace::Share share(disk);
+  EXPECT_THROW(loop.run(share.reserve(2 * MEGABYTE, 0)), fs::filesystem_error);
 }
 
 awaitable<void> fetch_many(loop::ThreadPool& pool) {
@@ -137,9 +137,9 @@ awaitable<void> fetch_many(loop::ThreadPool& pool) {
     return fs::space_info{.capacity = 1, .free = 0, .available = 100'000 * MEGABYTE};
   });
   for (int file = 0; file < 1000; ++file) {
-    DiskSpace::Reservation reservation(disk);
-    co_await reservation.reserve(2 * MEGABYTE, 0);
-    co_await reservation.use(MEGABYTE);
+    DiskSpace::Share share(disk);
+    co_await share.reserve(2 * MEGABYTE, 0);
+    co_await share.use(MEGABYTE);
   }
   EXPECT_LT(queries, 5);
 }

@@ -1,4 +1,4 @@
-#include "qv_core/catalog/service.hpp"
+#include "qv_core/catalog/client.hpp"
 
 #include <fmt/core.h>
 
@@ -33,7 +33,7 @@ awaitable<std::string> read_limited(http::Response response, std::size_t max_siz
 
 }  // namespace
 
-awaitable<std::optional<CatalogService::Envelope>> CatalogService::index(std::optional<std::string> etag) const {
+awaitable<std::optional<CatalogClient::Envelope>> CatalogClient::index(std::optional<std::string> etag) const {
   http::Request request = outside::request(base_url_ + "/index.json");
   const bool is_conditional = etag && is_valid_etag(*etag);
   if (is_conditional) {
@@ -50,7 +50,7 @@ awaitable<std::optional<CatalogService::Envelope>> CatalogService::index(std::op
   co_return envelope;
 }
 
-awaitable<std::string> CatalogService::file(std::string entry, std::string sha256, std::string name) const {
+awaitable<std::string> CatalogClient::file(std::string entry, std::string sha256, std::string name) const {
   http::Request request = outside::request(fmt::format("{}/{}", base_url_, file_path(entry, sha256)));
   co_return co_await read_limited(co_await http::get(client_, std::move(request)), MAX_FILE, std::move(name));
 }

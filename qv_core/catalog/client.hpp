@@ -17,15 +17,14 @@ class DamagedDownload : public std::runtime_error {
 
 /// A client of the service that publishes the catalogue. It doesn't check what the service sends. Every function throws
 /// http::RequestError, and DamagedDownload for a response that is too large.
-class CatalogService {
+class CatalogClient {
  public:
   struct Envelope {
     std::string bytes{};
     std::optional<std::string> etag{};
   };
 
-  CatalogService(qv_sdk::http::Client& client, std::string base_url)
-      : client_(client), base_url_(std::move(base_url)) {}
+  CatalogClient(qv_sdk::http::Client& client, std::string base_url) : client_(client), base_url_(std::move(base_url)) {}
 
   /// Returns the index in its envelope, or `std::nullopt` if the service still has the one with this ETag.
   awaitable<std::optional<Envelope>> index(std::optional<std::string> etag) const;
