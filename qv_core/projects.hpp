@@ -44,7 +44,7 @@ struct Project {
   std::optional<std::string> description;                    ///< if absent, a plug-in may draft one
   settings::Values settings;                                 ///< with the plug-in's defaults of today
   std::map<std::string, settings::Values> section_settings;  ///< the answers about the address, by section
-  std::optional<qv_sdk::text::JsonObject> schedule;          ///< nothing reads it yet
+  std::optional<qv_sdk::text::JsonObject> schedule;          ///< stored, but nothing reads it yet
   bool destination_created = false;                          ///< by the core, which may then remove it
   std::optional<std::int64_t> files_count;                   ///< as last counted, like `files_size`
   std::optional<std::int64_t> files_size;

@@ -1,7 +1,8 @@
 #pragma once
 
 /// Paths of this checkout and its build folder. Only `build_paths.cpp` is compiled with them, so the compiler cache
-/// serves all other tests to the next checkout. Other constants may be made of these.
+/// serves all other tests to the next checkout. They are set before any constructor runs, so that global constants may
+/// be made of them.
 
 extern const char* const TESTS_DIR;      ///< the folder of this file
 extern const char* const CATALOG_KEY;    ///< a private key that signs recipes
