@@ -99,11 +99,9 @@ class Thumbnails : public CoreFixture {
 
   /// Returns whether these bytes are anywhere in the files that have the project's thumbnails.
   bool has_in_database(const std::string& id, const std::string& bytes) const {
-    const auto is_in = [&](const char* name) {  // the core may remove the log at any moment
-      std::ifstream file(home.path() / "install/projects" / id / name, std::ios::binary);
-      return contains(std::string(std::istreambuf_iterator<char>(file), {}), bytes);
-    };
-    return is_in("thumbs.db-wal") || is_in("thumbs.db");
+    const fs::path thumbs = home.path() / "install/projects" / id / "thumbs.db";
+    std::ifstream log(thumbs.string() + "-wal", std::ios::binary);  // the core may remove it at any moment
+    return contains(std::string(std::istreambuf_iterator<char>(log), {}) + qv_sdk::read_file(thumbs), bytes);
   }
 
   /// Returns a process of the core that draws pictures, or 0. With a name, it is the one that has that picture open.
