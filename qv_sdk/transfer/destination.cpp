@@ -206,6 +206,9 @@ awaitable<std::optional<Place>> Destination::place_on_record(std::string key, Re
   auto place = co_await find_leftover(key, name);
   if (place && place->presence == Presence::LANDED) {
     // A run has brought it, and was killed before the core heard of that.
+    if (place->existing->size() != file.size) {
+      co_return place;
+    }
     file = {.name = name, .url = place->trace.url, .size = place->existing->size(), .version = place->trace.version()};
     place->presence = Presence::TO_FETCH;
     place->trace.replaces = true;

@@ -50,7 +50,8 @@ TEST_F(Leftovers, ReserveNameOfPartialFile) {
   EXPECT_FALSE(destination.place_at("x", target));
 }
 
-/// The run was killed before the core could hear of the new size.
+/// The run was killed before the core could hear of the new version. If that has another size, the core hears of it
+/// first.
 TEST_F(Leftovers, KnowRefreshedFileAfterKill) {
   ledger->set_trace("ours", {.planned = "x",
                              .part = "x.part",
@@ -60,15 +61,14 @@ TEST_F(Leftovers, KnowRefreshedFileAfterKill) {
                              .written = FINISHED,
                              .replaces = true});
   put("x", FINISHED);
-  destination.reserve_leftovers([](const std::string&) { return true; });
-  std::optional<std::optional<Place>> place;
-  loop::TaskGroup files(loop.executor(), "files");
-  files.start(loop::store_result(place, destination.place_on_record("ours", {.name = "x", .size = 5})));
-  loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
-  ASSERT_TRUE(place && *place);
-  EXPECT_FALSE((*place)->existing->is_changed);
-  EXPECT_EQ((*place)->existing->version->modified, "today");
-  EXPECT_EQ((*place)->presence, Presence::TO_FETCH);
+  loop.run([&]() -> awaitable<void> {
+    for (const auto& [recorded_size, presence] : {std::pair(5, Presence::LANDED), {3, Presence::TO_FETCH}}) {
+      const auto place = co_await destination.place_on_record("ours", {.name = "x", .size = recorded_size});
+      EXPECT_EQ(place.value().presence, presence);
+      EXPECT_FALSE(place->existing->is_changed);
+      EXPECT_EQ(place->existing->version->modified, "today");
+    }
+  }());
 }
 
 /// Another project fetches its own "x" while the core answers about the free name.
