@@ -67,11 +67,19 @@ Place with_unique_part(Place place) {
   return place;
 }
 
+/// Removes a file, and blocks until that is on the disk. Otherwise, a power cut could bring it back after its trace has
+/// gone, and nobody would know it.
+void remove_for_good(const fs::path& file) {
+  const platform::Folder folder = platform::Folder::of(file);
+  folder.remove(file.filename());
+  folder.flush();
+}
+
 /// Removes a partial file. Returns false if the disk refuses that, but still takes the new file `next` beside it. A
 /// disk that takes nothing more may only have been unplugged, and must lose no file.
 bool remove_if_possible(const fs::path& part, const fs::path& next) {
   try {
-    platform::remove_at(part);
+    remove_for_good(part);
     return true;
   } catch (const fs::filesystem_error&) {
     platform::Folder::of(next).open(next.filename(), platform::File::Use::CREATE);
@@ -107,7 +115,7 @@ void Destination::reserve_leftovers(const std::function<bool(const std::string& 
     try {
       const FilesOnDisk found = find_repaired(root_, trace);
       if (is_in_doubt) {
-        platform::remove_at(found.part);  // begun on a disk where these were two
+        remove_for_good(found.part);  // begun on a disk where these were two
       } else if ((found.partial || found.existing) && (trace.replaces || !found.is_whole(trace) || !knows(key))) {
         leftover_claims_.emplace(key, try_claim(found.target.native()));
         continue;
@@ -503,7 +511,7 @@ awaitable<void> Destination::remove_landed(std::string key, const Place& place) 
   const bool may_be_shared = rules_.is_shared && place.presence == Presence::LANDED;
   return pool_.run([=, ask = reserve_name_, key = std::move(key), name = place.trace.name, path = place.target] {
     if (!may_be_shared || ask({.key = key, .name = name}).owner == Owner::NOBODY) {
-      platform::remove_at(path);
+      remove_for_good(path);
     }
   });
 }
