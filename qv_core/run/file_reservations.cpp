@@ -18,17 +18,24 @@ FileReservations::RunReservations::~RunReservations() {
   reservations_.reservations_changed_.notify();
 }
 
-bool FileReservations::RunReservations::reserve(const std::string& key, std::string path, bool was_fetched,
-                                                std::optional<std::string> url) {
-  Reservation& reservation = reservations_.active_runs_.at(project_id_).reserved[key];
-  const bool was_fetched_then = reservation.was_fetched && reservation.path == path;
-  reservation = {.path = std::move(path), .was_fetched = was_fetched || was_fetched_then, .url = std::move(url)};
+bool FileReservations::RunReservations::reserve(const std::string& key, const std::string& path,
+                                                Reservation reservation) {
+  ActiveRun& run = reservations_.active_runs_.at(project_id_);
+  if (const auto last = run.by_key.extract(key)) {
+    const auto& [last_path, last_reservation] = *last.mapped();
+    reservation.was_fetched |= last_reservation.was_fetched && last_path == path;
+    run.reserved.erase(last.mapped());
+  }
+  const auto reserved = run.by_key[key] = run.reserved.emplace(path, std::move(reservation));
   reservations_.reservations_changed_.notify();
-  return reservation.was_fetched;
+  return reserved->second.was_fetched;
 }
 
 void FileReservations::RunReservations::release_path(const std::string& key) {
-  reservations_.active_runs_.at(project_id_).reserved.erase(key);
+  ActiveRun& run = reservations_.active_runs_.at(project_id_);
+  if (const auto last = run.by_key.extract(key)) {
+    run.reserved.erase(last.mapped());
+  }
   reservations_.reservations_changed_.notify();
 }
 
@@ -59,8 +66,8 @@ FilesOfOthers FileReservations::reserved_among(const std::vector<Neighbour>& nei
   const std::unordered_set<std::string_view> wanted(paths.begin(), paths.end());
   for (const Neighbour& neighbour : neighbours) {
     if (const auto run = active_runs_.find(neighbour.id); run != active_runs_.end()) {
-      for (const Reservation& reservation : run->second.reserved | std::views::values) {
-        if (auto path = neighbour.path_from(reservation.path); path && wanted.contains(*path)) {
+      for (const std::string& reserved_path : run->second.reserved | std::views::keys) {
+        if (auto path = neighbour.path_from(reserved_path); path && wanted.contains(*path)) {
           reserved.emplace(*std::move(path), neighbour.name);
         }
       }
@@ -75,14 +82,27 @@ awaitable<void> FileReservations::until_released(const std::vector<Neighbour>& n
 }
 
 bool FileReservations::is_reserved_for_another(const std::vector<Neighbour>& neighbours, std::string_view path,
-                                               std::string_view key, const std::optional<std::string>& url) const {
+                                               const std::optional<std::string>& url, Evidence evidence) const {
+  const bool is_by_name = evidence == Evidence::NAME || evidence == Evidence::UNSURE_NAME;
+  const auto is_anothers = [&](const auto& entry) {
+    const Reservation& reservation = entry.second;
+    return (is_by_name || reservation.evidence != Evidence::UNSURE_NAME) && !(url && reservation.url == url);
+  };
   return std::ranges::any_of(neighbours, [&](const Neighbour& neighbour) {
     const auto run = active_runs_.find(neighbour.id);
     const auto their_path = run == active_runs_.end() ? std::nullopt : neighbour.path_of(path);
-    return their_path && std::ranges::any_of(run->second.reserved, [&](const auto& entry) {
-             const auto& [their_key, reservation] = entry;
-             return reservation.path == *their_path && their_key != key && !(url && reservation.url == url);
-           });
+    if (!their_path) {
+      return false;
+    }
+    const auto [first, last] = run->second.reserved.equal_range(*their_path);
+    return std::any_of(first, last, is_anothers);
+  });
+}
+
+bool FileReservations::is_landing(const std::vector<Neighbour>& neighbours) const {
+  return std::ranges::any_of(neighbours, [&](const Neighbour& neighbour) {
+    const auto run = active_runs_.find(neighbour.id);
+    return run != active_runs_.end() && !run->second.landing.empty();
   });
 }
 

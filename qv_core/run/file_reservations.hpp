@@ -15,6 +15,7 @@
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/support/claims.hpp"
+#include "qv_sdk/transfer/ownership.hpp"
 
 namespace qv_core::run {
 
@@ -29,6 +30,14 @@ using FilesOfOthers = std::map<std::string, std::string, std::less<>>;
 class FileReservations {
  public:
   using Time = std::chrono::system_clock::time_point;
+  using Evidence = qv_sdk::transfer::Evidence;
+
+  /// What is known of a reserved file.
+  struct Reservation {
+    bool was_fetched = false;          ///< by some project
+    std::optional<std::string> url{};  ///< that of the item
+    Evidence evidence = Evidence::NAME;
+  };
 
   /// To be held while a project runs.
   class RunReservations {
@@ -38,10 +47,10 @@ class FileReservations {
     RunReservations& operator=(const RunReservations&) = delete;
     ~RunReservations();
 
-    /// Reserves the path for the item with this key and address, and releases the one that was reserved for it before.
-    /// Returns whether a project has fetched the file: `was_fetched`, or what that was when the same path was reserved
-    /// for the item before. The project that has fetched it may have been deleted since, and have left the file.
-    bool reserve(const std::string& key, std::string path, bool was_fetched, std::optional<std::string> url = {});
+    /// Reserves the path for the item with this key, and releases the one that was reserved for it before. Returns
+    /// whether a project has fetched the file: `was_fetched`, or what that was when the same path was reserved for the
+    /// item before. The project that has fetched it may have been deleted since, and have left the file.
+    bool reserve(const std::string& key, const std::string& path, Reservation reservation);
 
     /// To be called if the item is to have a free path after all.
     void release_path(const std::string& key);
@@ -66,9 +75,14 @@ class FileReservations {
   awaitable<void> until_released(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths,
                                  loop::Deadline deadline);
 
-  /// Returns whether a neighbour's run has reserved the file for another item than the one with this key and address.
-  bool is_reserved_for_another(const std::vector<Neighbour>& neighbours, std::string_view path, std::string_view key,
-                               const std::optional<std::string>& url) const;
+  /// Returns whether a neighbour's run has reserved the file for another item than the one with this address. A key
+  /// doesn't tell, since many sites have a "17". A reservation for an `UNSURE_NAME` only counts against other names, so
+  /// an item may still compare the bytes.
+  bool is_reserved_for_another(const std::vector<Neighbour>& neighbours, std::string_view path,
+                               const std::optional<std::string>& url, Evidence evidence) const;
+
+  /// Returns whether a neighbour's run has a whole file that isn't on record yet.
+  bool is_landing(const std::vector<Neighbour>& neighbours) const;
 
   /// Returns when those of the neighbours that run now have begun, by their ids.
   std::map<std::string, Time> live_runs(const std::vector<Neighbour>& neighbours) const;
@@ -107,16 +121,13 @@ class FileReservations {
   awaitable<void> until_removed(const std::vector<Neighbour>& neighbours, const std::string& path);
 
  private:
-  struct Reservation {
-    std::string path;
-    bool was_fetched = false;
-    std::optional<std::string> url{};
-  };
+  using ByPath = std::multimap<std::string, Reservation, std::less<>>;  ///< several items may have reserved one path
 
   struct ActiveRun {
     Time since = std::chrono::system_clock::now();
-    std::unordered_map<std::string, Reservation> reserved{};  ///< by the keys of the items
-    std::unordered_set<std::string> landing{};                ///< keys: see `RunReservations::begin_landing`
+    ByPath reserved{};
+    std::unordered_map<std::string, ByPath::iterator> by_key{};  ///< the same, by the keys of the items
+    std::unordered_set<std::string> landing{};                   ///< keys: see `RunReservations::begin_landing`
   };
 
   // By the ids of the projects.

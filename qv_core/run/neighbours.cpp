@@ -235,7 +235,6 @@ struct NeighbourRecords::Impl {
     }
     std::vector<ItemFile> holders = query.holders;
     std::optional<ItemFile> elsewhere;
-    bool is_on_record = false;
     bool is_uncertain = false;
     for (const Neighbour& neighbour : *neighbours) {
       const auto path = neighbour.path_of(query.path);
@@ -250,7 +249,6 @@ struct NeighbourRecords::Impl {
         continue;
       }
       auto& [there, same_key] = *found;
-      is_on_record = is_on_record || !there.empty();
       for (ItemFile& holder : there) {
         if (const ItemFile* const newer = leftovers_of(neighbour.id).newer_version_of(holder)) {
           holders.push_back(*newer);
@@ -276,7 +274,7 @@ struct NeighbourRecords::Impl {
         }
       }
     }
-    return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_uncertain, has_landed};
+    return {{std::move(holders), std::move(elsewhere)}, is_uncertain, has_landed};
   }
 
   const Leftovers& leftovers_of(const std::string& project_id) {
@@ -321,6 +319,7 @@ NeighbourRecords::NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& thr
 
 awaitable<NeighbourRecords::Result> NeighbourRecords::find(Query query) {
   constexpr std::chrono::seconds MAX_TIMESTAMP_STEP(2);  // the step in which a disk keeps times
+  constexpr std::chrono::seconds A_MOMENT(10);
   auto [result, is_uncertain, has_landed] = co_await pool_.run([impl = impl_, query] { return impl->find(query); });
   if (!query.is_there || (!is_uncertain && query.live_runs.empty())) {
     co_return result;
@@ -341,6 +340,7 @@ awaitable<NeighbourRecords::Result> NeighbourRecords::find(Query query) {
   const bool has_changed = std::ranges::any_of(
       query.live_runs | std::views::values, [&](Time since) { return file->modified >= since - MAX_TIMESTAMP_STEP; });
   result.is_new = !is_known && (has_landed || has_changed);
+  result.is_recent = has_landed || file->modified >= std::chrono::system_clock::now() - A_MOMENT;
   co_return result;
 }
 

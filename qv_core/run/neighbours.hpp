@@ -68,15 +68,15 @@ class NeighbourRecords {
     /// it, or an empty `ItemFile` if a neighbour's records can't be read: nobody knows then whose the file is.
     std::vector<ItemFile> holders{};
 
-    bool is_on_record = false;  ///< whether any neighbour has the path on record
-
     /// An item of a neighbour with the same key, but another path, which is that in the destination. If there are
     /// several, one with the same address.
     std::optional<ItemFile> elsewhere{};
 
-    /// Whether the file isn't as any of the `holders` has it on record, and a live run may have fetched it a moment
-    /// ago.
+    /// Whether the file isn't as any of the `holders` has it on record, and a live run may have fetched it.
     bool is_new = false;
+
+    /// Whether it has come a moment ago, or a live run had it when it began, so that it may still come on record.
+    bool is_recent = false;
   };
   awaitable<Result> find(Query query);
 

@@ -13,6 +13,7 @@ namespace qv_core::run {
 namespace {
 
 using qv_sdk::transfer::DestinationFacts;
+using qv_sdk::transfer::Evidence;
 using qv_sdk::transfer::NameRequest;
 using qv_sdk::transfer::Owner;
 using qv_sdk::transfer::Ownership;
@@ -80,11 +81,12 @@ DestinationFacts Owners::destination_facts() {
 }
 
 /// What a live run has fetched a moment ago only counts once it is on record, since the plug-in may still drop it. So
-/// this waits for that. After RECORD_TIMEOUT, nobody knows whose the file is.
+/// this waits for that, as long as some run may be about to record a file. After RECORD_TIMEOUT, nobody knows whose the
+/// file is.
 awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_records) {
   constexpr RealSeconds RECORD_TIMEOUT(2);
   constexpr RealSeconds CHECK_INTERVAL(0.05);
-  const auto& [key, name, is_there, is_whole] = request;
+  const auto& [key, name, is_there, is_whole, evidence] = request;
   const Neighbours neighbours = current_neighbours();
   const std::string path = disk_.names.fold(name);
   const loop::Deadline deadline = loop::after(RECORD_TIMEOUT);
@@ -99,11 +101,14 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
   std::map<std::string, FileReservations::Time> live_runs;
   bool is_reserved = false;
   const auto check_reservations = [&] {
-    is_reserved = is_reserved || (request.is_there &&
-                                  services_.reservations.is_reserved_for_another(*neighbours, path, request.key, url));
+    is_reserved = is_reserved || (request.is_there && services_.reservations.is_reserved_for_another(
+                                                          *neighbours, path, url, request.evidence));
+  };
+  const auto may_come_on_record = [&] {
+    return found.is_new && (found.is_recent || services_.reservations.is_landing(*neighbours));
   };
   do {
-    if (found.is_new) {
+    if (found.is_new) {  // in the round before
       co_await loop::sleep(CHECK_INTERVAL);
     }
     std::tie(found.holders, url) = co_await own_records.with(read);
@@ -114,7 +119,7 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
       found = co_await records_.find(
           {neighbours, path, key, url, is_there, std::move(found.holders), live_runs, services_.reservations.moment()});
     }
-  } while (found.is_new && loop::now() < deadline);
+  } while (may_come_on_record() && loop::now() < deadline);
   check_reservations();
   if (found.holders.empty() && (found.is_new || is_reserved)) {
     found.holders.emplace_back();
@@ -122,8 +127,9 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
   Ownership ownership = combine(found, key, url);
   ownership.has_live_neighbours = !live_runs.empty();
   if (ownership.owner != Owner::ANOTHER) {
-    if (is_there || found.is_on_record) {
-      ownership.was_fetched = reservations_->reserve(key, path, ownership.was_fetched, url);
+    if (ownership.owner == Owner::ITSELF || (is_there && evidence != Evidence::NONE)) {
+      ownership.was_fetched =
+          reservations_->reserve(key, path, {.was_fetched = ownership.was_fetched, .url = url, .evidence = evidence});
     } else {
       reservations_->release_path(key);
     }

@@ -63,8 +63,9 @@ class Owners {
   /// Returns whose the name is, for the item that wants it. What nobody has on record, but a neighbour's run has
   /// reserved for another item, is another's.
   ///
-  /// Unless it is another's, the file is reserved for the item from then on, and no removal of another project's files
-  /// takes it. The same holds for a free name that another project has on record. Any other free name isn't reserved,
+  /// If the item has the name on record, here or in another project, or if there is `Evidence` that the file is its
+  /// own, the name is reserved for it from then on: no removal of another project's files takes that file. An item that
+  /// only looks reserves nothing, or the one whose file it is would pass over it. Nor is any other free name reserved,
   /// since another project may fetch its own file there, and throw that away.
   awaitable<qv_sdk::transfer::Ownership> reserve_name(qv_sdk::transfer::NameRequest request, RunRecords& own_records);
 

@@ -167,17 +167,22 @@ awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, st
     co_return place;
   }
   auto [ownership, found] =
-      co_await reserve_name({.key = key, .name = place->trace.name, .is_there = place->existing.has_value()});
+      co_await reserve_name({.key = key,
+                             .name = place->trace.name,
+                             .is_there = place->existing.has_value(),
+                             .evidence = place->trace.replaces ? Evidence::NAME : Evidence::NONE});
   place->elsewhere = ownership.elsewhere;
   place->has_live_neighbours = ownership.has_live_neighbours;
   place->existing.reset();
   bool can_go_on = true;
   if (found.has_file() && place->trace.replaces) {
-    const bool is_anothers = ownership.owner == Owner::ANOTHER;
+    const bool is_own = ownership.may_be_taken();
     place->existing = judged(*found.existing, std::move(ownership));
-    can_go_on = !is_anothers && !place->existing->is_changed;
+    can_go_on = is_own && !place->existing->is_changed;
   } else if (found.has_file()) {  // somebody has taken the name meanwhile
     can_go_on = ownership.owner != Owner::ITSELF || !rules_.may_use_existing();
+  } else {
+    place->trace.replaces = false;  // somebody has removed the older file
   }
   if (!can_go_on) {
     co_await discard(std::move(key), *place);
@@ -292,9 +297,28 @@ struct Destination::Candidate {
   }
 };
 
+/// What a planned name tells of a file that has it.
+struct Destination::NameClues {
+  bool has_numbers = false;            ///< the folder had a "name (2).jpg", too
+  bool is_alone = false;               ///< no other file is to get the name, as far as is known
+  Evidence evidence = Evidence::NONE;  ///< that the file is the planned one
+};
+
+awaitable<Destination::NameClues> Destination::clues_of(std::string planned, CopyNumber copy) {
+  const std::string name = rules_.names.fold(planned);
+  NameClues clues{.has_numbers = co_await earlier_.are_numbered(std::move(planned))};
+  const bool is_known = planned_names_.are_all_known();  // asked first, or another file may be named in between
+  clues.is_alone = copy.last == 1 && !clues.has_numbers && !planned_names_.is_repeated(name);
+  if (clues.is_alone && !copy.by_site && !planned_names_.are_some_missing()) {
+    clues.evidence = is_known ? Evidence::NAME : Evidence::UNSURE_NAME;
+  }
+  co_return clues;
+}
+
 /// With `may_use_existing`, a file that has the name isn't in the way: it may be this one. Doesn't claim the name yet,
 /// or others would pass over it while the core answers.
-awaitable<Destination::Candidate> Destination::examine(std::string key, std::string name, bool may_use_existing) {
+awaitable<Destination::Candidate> Destination::examine(std::string key, std::string name, bool may_use_existing,
+                                                       Evidence evidence) {
   Candidate candidate = co_await pool_.run([root = root_, name] {
     Candidate here{.name = name};
     try {
@@ -312,11 +336,12 @@ awaitable<Destination::Candidate> Destination::examine(std::string key, std::str
     co_return candidate;
   }
   if (candidate.found.existing || rules_.has_earlier_files) {
-    std::tie(candidate.ownership, candidate.found) =
-        co_await reserve_name({.key = std::move(key), .name = name, .is_there = candidate.found.existing.has_value()});
+    std::tie(candidate.ownership, candidate.found) = co_await reserve_name(
+        {.key = std::move(key), .name = name, .is_there = candidate.found.existing.has_value(), .evidence = evidence});
   }
-  candidate.is_free = is_free() && candidate.ownership.owner != Owner::ANOTHER &&
-                      (candidate.found.existing || candidate.ownership.owner != Owner::NAMESAKE);
+  const bool is_anothers =
+      candidate.found.existing ? candidate.ownership.owner == Owner::ANOTHER : !candidate.ownership.may_be_taken();
+  candidate.is_free = is_free() && !is_anothers;
   co_return candidate;
 }
 
@@ -369,14 +394,16 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
     if (number == 2) {
       co_await earlier_.numbers_of(planned);  // before any file of this run gets a number, too
     }
-    Candidate candidate = co_await examine(key, numbered(planned, number), may_use_existing);
+    const NameClues clues = number == 1 && may_use_existing ? co_await clues_of(planned, copy) : NameClues();
+    Candidate candidate = co_await examine(key, numbered(planned, number), may_use_existing, clues.evidence);
     if (std::exchange(has_passed, candidate.failure != nullptr) && candidate.failure) {
       std::rethrow_exception(candidate.failure);
     }
     if (may_use_existing && !elsewhere && candidate.ownership.elsewhere) {
       elsewhere = candidate.ownership.elsewhere;
       try {
-        Candidate other = elsewhere->has_same_address ? co_await examine(key, elsewhere->name, true) : Candidate();
+        Candidate other =
+            elsewhere->has_same_address ? co_await examine(key, elsewhere->name, true, Evidence::NONE) : Candidate();
         if (is_this(other) && claim(other)) {
           co_return with_safe_part(std::move(other).to_place(std::move(planned), if_existing));
         }
@@ -386,18 +413,15 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
     if (is_this(candidate) && claim(candidate)) {
       co_return with_safe_part(std::move(candidate).to_place(std::move(planned), if_existing));
     }
-    const bool has_numbers =
-        number == 1 && may_use_existing && candidate.is_free && co_await earlier_.are_numbered(planned);
-    const bool is_alone = candidate.is_held_by(Owner::NOBODY) && number == 1 && copy.last == 1 && !has_numbers &&
-                          !planned_names_.is_repeated(name);
-    if (is_alone && (copy.by_site || planned_names_.are_some_missing())) {
+    const bool may_be_this = clues.is_alone && candidate.is_held_by(Owner::NOBODY);
+    if (may_be_this && clues.evidence == Evidence::NONE) {
       likely = candidate.name;
-    } else if (is_alone && claim(candidate)) {
-      const bool is_known = planned_names_.are_all_known();
+    } else if (may_be_this && claim(candidate)) {
+      const bool is_known = clues.evidence == Evidence::NAME;
       co_return with_safe_part(
           std::move(candidate).to_place(std::move(planned), is_known ? if_existing : Presence::UNDECIDED));
     }
-    if (has_numbers || (may_use_existing && candidate.is_free && candidate.found.existing)) {
+    if (clues.has_numbers || (may_use_existing && candidate.is_free && candidate.found.existing)) {
       numbers_[name].may_exist = true;
     }
     if (!candidate.found.existing && claim(candidate)) {
@@ -443,13 +467,13 @@ awaitable<std::vector<std::string>> Destination::find_similar(const Place& place
 
 awaitable<std::optional<Place>> Destination::find_same_file(std::string key, const Place& place,
                                                             std::vector<std::string> names, bool is_whole) {
-  const bool is_proved = is_whole || is_told_by_beginning(place.trace.name);
   for (const std::string& name : names) {
+    const bool is_proved = is_whole || is_told_by_beginning(place.trace.name) || name == place.likely;
     const bool is_same = co_await pool_.run(
         [root = root_, part = place.part, size = place.trace.size, name] { return holds(root, name, part, size); });
-    Candidate candidate = is_same ? co_await examine(key, name, true) : Candidate();
-    if (candidate.found.existing && (is_proved || name == place.likely || candidate.ownership.owner == Owner::ITSELF) &&
-        claim(candidate)) {
+    Candidate candidate =
+        is_same ? co_await examine(key, name, true, is_proved ? Evidence::BYTES : Evidence::NONE) : Candidate();
+    if (candidate.found.existing && (is_proved || candidate.ownership.owner == Owner::ITSELF) && claim(candidate)) {
       release_number(place);
       earlier_.mark_found(place.trace.planned, name);
       Place found = std::move(candidate).to_place(place.trace.planned, Presence::RECOGNISED);
@@ -471,23 +495,35 @@ Place Destination::with_safe_part(Place place) const {
   return place;
 }
 
-awaitable<std::optional<SameKey>> Destination::find_elsewhere(std::string key, const Place& place) {
-  auto answer = co_await reserve_name({.key = std::move(key), .name = place.trace.name, .is_whole = true});
-  co_return std::move(answer.first.elsewhere);
+bool Destination::must_confirm_name(const Place& place) const {
+  const bool may_have_same = rules_.may_use_existing() && (place.has_live_neighbours || place.elsewhere);
+  return rules_.is_shared && (place.begun || may_have_same);
 }
 
-awaitable<bool> Destination::recognise(std::string key, Place& place, std::string name) {
+awaitable<std::optional<SameKey>> Destination::confirm_name(std::string key, Place& place) {
+  auto [ownership, found] =
+      co_await reserve_name({.key = key, .name = place.trace.name, .is_whole = true, .evidence = Evidence::NONE});
+  if (!found.existing && !ownership.may_be_taken()) {
+    co_await rename(std::move(key), place);
+  }
+  place.has_live_neighbours |= ownership.has_live_neighbours;
+  co_return rules_.may_use_existing() ? std::move(ownership.elsewhere) : std::nullopt;
+}
+
+/// Compares the bytes only after the core has answered, since that may take seconds.
+awaitable<bool> Destination::recognise(std::string key, Place& place, std::string name, bool by_bytes) {
   if (!rules_.may_use_existing()) {
     co_return false;
   }
-  const auto [ownership, found] = co_await reserve_name({.key = std::move(key), .name = name, .is_there = true});
+  const auto [ownership, found] =
+      co_await reserve_name({.key = std::move(key), .name = name, .is_there = true, .evidence = Evidence::BYTES});
   if (!found.has_file() || ownership.owner == Owner::ANOTHER) {
     co_return false;
   }
   ExistingFile existing = judged(*found.existing, ownership);
   const bool agrees =
       co_await pool_.run([root = root_, name, part = place.part] { return holds(root, name, part, std::nullopt); });
-  if (!agrees && (ownership.owner != Owner::ITSELF || existing.is_changed)) {
+  if (!agrees && (by_bytes || ownership.owner != Owner::ITSELF || existing.is_changed)) {
     co_return false;
   }
   release_number(place);

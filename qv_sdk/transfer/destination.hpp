@@ -144,13 +144,18 @@ class Destination {
 
   // For a file that is whole, and still under the name of its partial file.
 
-  /// Returns the same file if another project has fetched it meanwhile under another name. Waits if one is just giving
-  /// that its name. From then on, others wait for this one.
-  awaitable<std::optional<SameKey>> find_elsewhere(std::string key, const Place& place);
+  /// Returns whether another project may have got the name on record since the place was chosen. It takes a while until
+  /// a large file is whole.
+  bool must_confirm_name(const Place& place) const;
 
-  /// Returns whether the existing file `name` is this one: another project has fetched it, or the bytes agree. Then
-  /// `place` is that of the existing file, which is RECOGNISED.
-  awaitable<bool> recognise(std::string key, Place& place, std::string name);
+  /// Asks once more whose the name is. Changes `place` to another one if a project has got that on record meanwhile,
+  /// even if its file is gone by now. Returns the same file if another project has it under another name. Waits if one
+  /// is just giving that its name. From then on, others wait for this one.
+  awaitable<std::optional<SameKey>> confirm_name(std::string key, Place& place);
+
+  /// Returns whether the existing file `name` is this one: the bytes agree, or another project has fetched it. Then
+  /// `place` is that of the existing file, which is RECOGNISED. Another version of it only counts without `by_bytes`.
+  awaitable<bool> recognise(std::string key, Place& place, std::string name, bool by_bytes);
 
   /// Changes `place` to another name, since somebody has taken this one meanwhile.
   awaitable<void> rename(std::string key, Place& place);
@@ -185,6 +190,7 @@ class Destination {
 
  private:
   struct Candidate;
+  struct NameClues;
 
   /// What is known of the names that came of one planned name.
   struct Numbers {
@@ -194,7 +200,8 @@ class Destination {
 
   awaitable<std::optional<Place>> find_leftover(std::string key, std::optional<std::string> planned = {});
   awaitable<std::pair<Ownership, FilesOnDisk>> reserve_name(NameRequest request);
-  awaitable<Candidate> examine(std::string key, std::string name, bool may_use_existing);
+  awaitable<Candidate> examine(std::string key, std::string name, bool may_use_existing, Evidence evidence);
+  awaitable<NameClues> clues_of(std::string planned, CopyNumber copy);
   bool claim(Candidate& candidate);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
   Place with_safe_part(Place place) const;

@@ -54,9 +54,14 @@ awaitable<void> NewVersion::finish() {
 awaitable<void> NewVersion::compare(bool is_whole) {
   const ScopedCount comparing(services_.waits);
   if (place_.trace.replaces) {
-    co_return co_await compare_with_older(is_whole);
+    co_await compare_with_older(is_whole);
+  } else if (!is_whole || !co_await is_elsewhere()) {
+    co_await compare_with_similar(is_whole);
   }
-  if (is_whole && place_.has_live_neighbours && co_await is_elsewhere()) {
+}
+
+awaitable<void> NewVersion::compare_with_similar(bool is_whole) {
+  if (!services_.destination.may_exist(place_)) {
     co_return;
   }
   const auto total = is_whole ? size_ : place_.trace.size;
@@ -82,14 +87,18 @@ awaitable<void> NewVersion::compare(bool is_whole) {
   }
 }
 
-/// Where titles repeat, projects number them by their own lists. So another one may have the file under a free number.
+/// Where titles repeat, projects number them by their own lists. So another one may have the file under another number.
+/// While it runs, it may also have fetched another version a moment ago.
 awaitable<bool> NewVersion::is_elsewhere() {
-  const auto other = co_await services_.destination.find_elsewhere(key_, place_);
+  if (!services_.destination.must_confirm_name(place_)) {
+    co_return false;
+  }
+  const auto other = co_await services_.destination.confirm_name(key_, place_);
   if (!other || other->size != size_) {
     co_return false;
   }
   co_await finish();
-  co_return co_await services_.destination.recognise(key_, place_, other->name);
+  co_return co_await services_.destination.recognise(key_, place_, other->name, !place_.has_live_neighbours);
 }
 
 /// A person's change can't be told from a file that was cut short by their sizes. But what was cut short holds the same
@@ -124,7 +133,7 @@ awaitable<bool> NewVersion::put_in_place() {
   const ScopedCount finishing(services_.waits);
   while (!co_await services_.finisher.finish(part_, std::exchange(unwritten_, {}), place_)) {
     place_.begun = part_->begun();
-    if (co_await services_.destination.recognise(key_, place_, place_.trace.name)) {
+    if (co_await services_.destination.recognise(key_, place_, place_.trace.name, false)) {
       co_return false;
     }
     if (place_.is_on_record) {

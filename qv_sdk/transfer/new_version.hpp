@@ -42,12 +42,11 @@ class NewVersion {
   /// Drops all that has come since the beginning.
   awaitable<void> drop_received();
 
-  /// Returns whether there is anything to compare the file with.
-  bool is_comparable() const { return place_.trace.replaces || services_.destination.may_exist(place_); }
-
   /// Looks whether the bytes show that the file is there already, or that the person has changed the one that this was
   /// to replace. Then `Place::presence` says so, and the place is that of the existing file. Before the version
   /// `is_whole`, its beginning must be written.
+  ///
+  /// Once it is whole, also asks whose its name is by now.
   awaitable<void> compare(bool is_whole);
 
   /// Gives the whole file its name, or another one if somebody has taken that. Returns false if the file needn't come
@@ -58,6 +57,7 @@ class NewVersion {
  private:
   awaitable<void> finish();
   awaitable<void> compare_with_older(bool is_whole);
+  awaitable<void> compare_with_similar(bool is_whole);
   awaitable<bool> is_elsewhere();
 
   const Services services_;

@@ -24,14 +24,19 @@ DestinationFacts DestinationFacts::from_json(const Json& form) {
 }
 
 JsonObject NameRequest::to_json() const {
-  return {{"key", key}, {"path", name}, {"is_there", is_there}, {"is_whole", is_whole}};
+  return {{"key", key},
+          {"path", name},
+          {"is_there", is_there},
+          {"is_whole", is_whole},
+          {"evidence", text::text_of(evidence)}};
 }
 
 NameRequest NameRequest::from_json(const Json& form) {
   return {.key = text::text_or_empty(form["key"]),
           .name = text::text_or_empty(form["path"]),
           .is_there = is_true(form["is_there"]),
-          .is_whole = is_true(form["is_whole"])};
+          .is_whole = is_true(form["is_whole"]),
+          .evidence = text::member_of<Evidence>(text::to_text(form["evidence"])).value_or(Evidence::NAME)};
 }
 
 bool Ownership::knows(const platform::File::Status& file) const {

@@ -27,12 +27,22 @@ struct DestinationFacts {
   static DestinationFacts from_json(const text::Json& form);
 };
 
+/// What speaks for a file being an item's, as far as nobody has it on record.
+enum class Evidence {
+  NONE,         ///< the item only looks for its file
+  UNSURE_NAME,  ///< the file has the name that the item is to get, but another may be to get the same
+  NAME,
+  BYTES,
+};
+constexpr auto texts_of(Evidence) { return std::to_array<std::string_view>({"none", "unsure_name", "name", "bytes"}); }
+
 /// What a pump asks about a name in the destination, for an item that wants it.
 struct NameRequest {
   std::string key;
   std::string name;
-  bool is_there = false;  ///< a file has the name
-  bool is_whole = false;  ///< all of the item's file is here, and gets its name next
+  bool is_there = false;               ///< a file has the name
+  bool is_whole = false;               ///< all of the item's file is here, and gets its name next
+  Evidence evidence = Evidence::NAME;  ///< about the file that is there
 
   text::JsonObject to_json() const;
   static NameRequest from_json(const text::Json& form);
@@ -63,6 +73,9 @@ struct Ownership {
   std::optional<Version> version{};    ///< that it was then, if it has come from the item's address
   std::optional<SameKey> elsewhere{};  ///< not at that name
   bool has_live_neighbours = false;    ///< other projects may fetch the same file at this moment
+
+  /// Returns whether the item may put a new file there, if the name is free or the person wants a newer version.
+  bool may_be_taken() const { return owner == Owner::NOBODY || owner == Owner::ITSELF; }
 
   /// Returns whether the file is as any of its owners has left it.
   bool knows(const platform::File::Status& file) const;

@@ -431,8 +431,7 @@ awaitable<TransferLoop::RequestAttempt::Outcome> TransferLoop::RequestAttempt::r
     if (version->size() == range.total) {
       continue;  // a whole file mustn't fail for want of space
     }
-    if (std::cmp_greater_equal(version->size(), BEGINNING) && !std::exchange(is_compared, true) &&
-        version->is_comparable()) {
+    if (std::cmp_greater_equal(version->size(), BEGINNING) && !std::exchange(is_compared, true)) {
       co_await version->compare(false);
       if (place_->presence != Presence::TO_FETCH) {
         co_return Complete();

@@ -105,11 +105,9 @@ class TransferLoop::FileTransfer {
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
     const CountingGate::Permit permit = co_await transfers_.finishing_limit_.acquire();
     state_.observer.idle_changed(true);
-    if (version.is_comparable()) {
-      co_await version.compare(true);
-      if (place_->presence != Presence::TO_FETCH) {
-        co_return co_await end_with_existing();
-      }
+    co_await version.compare(true);
+    if (place_->presence != Presence::TO_FETCH) {
+      co_return co_await end_with_existing();
     }
     if (place_->trace.replaces) {  // an older file, which goes only if this one stays
       if (const auto refusal = co_await ask_on_body(place_->part, version.size())) {

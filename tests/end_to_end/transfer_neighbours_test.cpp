@@ -40,15 +40,20 @@ class TransfersOfNeighbours : public Transfers {
     }
   }
 
-  /// Runs a project until the beginning of its file is in the folder.
-  void run_halfway(const std::string& id, const fs::path& folder) {
+  /// Waits until the folder has the beginnings of so many files.
+  static void wait_until_begun(const fs::path& folder, int count) {
     const auto is_begun = [](const auto& entry) {
       std::error_code gone;
       return entry.file_size(gone) == CUT;
     };
-    start(id);
     std::error_code not_yet;
-    wait_until([&] { return std::ranges::any_of(fs::directory_iterator(folder, not_yet), is_begun); });
+    wait_until([&] { return std::ranges::count_if(fs::directory_iterator(folder, not_yet), is_begun) >= count; });
+  }
+
+  /// Runs a project until that.
+  void run_halfway(const std::string& id, const fs::path& folder, int count = 1) {
+    start(id);
+    wait_until_begun(folder, count);
     stop(id);
     EXPECT_EQ(wait_for_end(id), "stopped None");
   }
@@ -226,6 +231,7 @@ TEST_F(TransfersOfNeighbours, FetchSameFileAtOnce) {
   for (const auto& [choice, address] : cases) {
     SCOPED_TRACE(choice + address);
     const fs::path folder = file(choice + address.substr(1), "");
+    fs::create_directories(folder);  // or it would go with the last file
     const Handler respond_to_both = once_asked(2, whole_file('A'));
     std::vector<std::string> ids;
     for (const std::string& each : {std::string("/A"), address}) {
@@ -322,14 +328,16 @@ TEST_F(TransfersOfNeighbours, NeighbourFetchesFileBetweenRuns) {
       {"recognise", "x", "/A?signed", "x: A\n", "0 84464"},
       {"both", "x", "/A?signed", "x: A\nx (2): A\n", "0 84464"},
       {"refresh", "y", "/B", "x: B\nx (2): A\n", "0 0"},
+      {"refresh", "x", "/B", "x: B\nx (2): A\n", "0 0"},
   };
   start_core();
   respond("/A?signed", {whole_file('A')});
   respond("/B", {whole_file('B')});
   std::size_t seen = 0;
   for (const auto& [choice, key, address, expected, offsets] : cases) {
-    SCOPED_TRACE(choice + address);
-    const fs::path folder = file(choice + address.substr(1), "");
+    const std::string name = fmt::format("{}, {}, {}", choice, key, address.substr(1));
+    SCOPED_TRACE(name);
+    const fs::path folder = file(name, "");
     if (choice == "refresh") {
       home.write(folder / "x", "older");  // which no project has on record
     }
@@ -347,6 +355,92 @@ TEST_F(TransfersOfNeighbours, NeighbourFetchesFileBetweenRuns) {
   }
 }
 
+/// While a film is on its way, a neighbour fetches another one of that name, and the person moves that out.
+TEST_F(TransfersOfNeighbours, NeighbourHasFreeNameOnRecord) {
+  struct Case {
+    std::string choice;
+    std::string key;  ///< of the neighbour's film; the first project has "x"
+  };
+  const Case cases[] = {{"recognise", "y"}, {"refresh", "x"}, {"both", "y"}};
+  start_core();
+  respond("/B", {whole_file('B')});
+  write_script("film", fmt::format("want('x', '{}')", site.address("/A")));
+  for (const auto& [choice, key] : cases) {
+    SCOPED_TRACE(choice);
+    std::atomic<bool> has_moved = false;
+    respond("/A", {[&](Visit& visit) {
+              visit.send(response_head(TAG) + body('A').substr(0, CUT));
+              wait_until([&] { return has_moved.load(); });
+              visit.send(body('A').substr(CUT));
+            }});
+    write_script("other", fmt::format("want('x', '{}', key='{}')", site.address("/B"), key));
+    const std::string film = create_project_in(file(choice, ""), "film", choice);
+    const std::string other = create_project_in(file(choice, ""), "other", choice);
+    start(film);
+    wait_until_begun(file(choice, ""), 1);
+    run_at_once({other});
+    fs::rename(file(choice, "x"), home.path() / (choice + "-moved"));
+    has_moved = true;
+    EXPECT_EQ(wait_for_end(film), "completed None");
+    EXPECT_EQ(items(film), "'x' 'done' 'x (2)' 200000\n");
+  }
+}
+
+/// Two projects want two films with one title, in opposite orders.
+TEST_F(TransfersOfNeighbours, GoOnWithFilmsOfOneTitle) {
+  std::map<char, std::string> wants;
+  for (const char version : std::string("AB")) {
+    const std::string target = std::string("/") + version;
+    respond(target, {stall, stall, whole_file(version)});
+    wants[version] = fmt::format("want('x', '{}', key='{}')\n", site.address(target), version);
+  }
+  write_script("first", wants['A'] + wants['B']);
+  write_script("second", wants['B'] + wants['A']);
+  start_core();
+  const std::string first = create_project_in(file("all", ""), "first", "recognise");
+  const std::string second = create_project_in(file("all", ""), "second", "recognise");
+  run_halfway(first, file("all", ""), 2);
+  run_halfway(second, file("all", ""), 4);
+  run_at_once({first});
+  run_at_once({second});
+  EXPECT_EQ(files("all"), "x: A\nx (2): B\n");
+  EXPECT_EQ(items(first), items(second));
+}
+
+/// No project has on record what lies there, and many files have one title.
+TEST_F(TransfersOfNeighbours, RunRestoredProjectsAtOnce) {
+  start_core();
+  for (const char version : std::string("AB")) {
+    const std::string name(1, version);
+    std::string wants;
+    for (int number = 0; number < 40; ++number) {
+      const std::string target = fmt::format("/{}{}", name, number);
+      respond(target, {response("200 OK", "", target)});
+      wants += fmt::format("want('{}', '{}', key='{}')\n", number % 2, site.address(target), number);
+    }
+    write_script(name, wants);
+  }
+  for (const std::string choice : {"recognise", "refresh"}) {
+    SCOPED_TRACE(choice);
+    std::vector<std::string> ids;
+    for (const char* script : {"A", "B"}) {
+      ids.push_back(create_project_in(file(choice, ""), script, choice));
+      run_at_once({ids.back()});
+    }
+    const std::string before = files(choice);
+    for (std::string& id : ids) {
+      ask("DELETE /api/projects/" + id);
+      const std::string record = to_text(objects_in(ask("GET /api/trash")["trash"]).at(0)["id"]);
+      id = to_text(ask("POST /api/trash/" + record + "/restore")["id"]);
+    }
+    for (const auto& entry : fs::directory_iterator(file(choice, ""))) {
+      fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    run_at_once(ids);
+    EXPECT_EQ(files(choice), before);
+  }
+}
+
 /// No project has the older files on record.
 TEST_F(TransfersOfNeighbours, RefreshDifferentFilesAtOnce) {
   std::vector<std::string> ids;
@@ -356,7 +450,7 @@ TEST_F(TransfersOfNeighbours, RefreshDifferentFilesAtOnce) {
     respond("/" + name, {whole_file(version)});
     std::string wants;
     for (int number = 0; number < 20; ++number) {
-      wants += fmt::format("want('{0}', '{1}', key='{2}{0}')\n", number, site.address("/" + name), name);
+      wants += fmt::format("want('{}', '{}')\n", number, site.address("/" + name));
       fs::last_write_time(home.write(file("all", std::to_string(number)), "older"),
                           fs::file_time_type::clock::now() - std::chrono::hours(1));
     }

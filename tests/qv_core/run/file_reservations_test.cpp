@@ -36,14 +36,36 @@ TEST(FileReservations, WaitUntilRemovalHasEnded) {
   EXPECT_EQ(events_so_far, "b gone a ");
 }
 
+/// Two projects take one file for theirs.
+TEST(FileReservations, CompareEvidence) {
+  using Evidence = run::FileReservations::Evidence;
+  struct Case {
+    Evidence first;
+    Evidence second;
+    std::string url;  ///< of the second item; the first one has "A"
+    bool is_anothers;
+  };
+  const Case cases[] = {
+      {Evidence::NAME, Evidence::BYTES, "B", true},        {Evidence::UNSURE_NAME, Evidence::BYTES, "B", false},
+      {Evidence::UNSURE_NAME, Evidence::NONE, "B", false}, {Evidence::UNSURE_NAME, Evidence::NAME, "B", true},
+      {Evidence::NAME, Evidence::NAME, "A", false},
+  };
+  for (const auto& [first, second, url, is_anothers] : cases) {
+    run::FileReservations reservations;
+    run::FileReservations::RunReservations run_reservations(reservations, "run");
+    run_reservations.reserve("key", "x", {.url = "A", .evidence = first});
+    EXPECT_EQ(reservations.is_reserved_for_another({{.id = "run"}}, "x", url, second), is_anothers);
+  }
+}
+
 /// The project that has fetched the file is deleted between two questions, and has left it to the one that asks.
 TEST(FileReservations, FetchedFileStaysFetchedWhileReserved) {
   run::FileReservations reservations;
   run::FileReservations::RunReservations run_reservations(reservations, "run");
-  EXPECT_TRUE(run_reservations.reserve("key", "x", true));
-  EXPECT_TRUE(run_reservations.reserve("key", "x", false));
-  EXPECT_FALSE(run_reservations.reserve("key", "y", false));
-  EXPECT_FALSE(run_reservations.reserve("key", "x", false)) << "it may be another file by now";
+  EXPECT_TRUE(run_reservations.reserve("key", "x", {.was_fetched = true}));
+  EXPECT_TRUE(run_reservations.reserve("key", "x", {}));
+  EXPECT_FALSE(run_reservations.reserve("key", "y", {}));
+  EXPECT_FALSE(run_reservations.reserve("key", "x", {})) << "it may be another file by now";
 }
 
 }  // namespace
