@@ -136,8 +136,9 @@ class InvariantChecker {
   /// person has chosen by "recognise" and "refresh". Other projects take it over from there.
   bool is_taken_by_its_name(const Entry& entry) const {
     return std::ranges::any_of(state_.projects, [&](const Project& project) {
-      const auto same = std::ranges::find(project.list, entry.file, &Entry::file);
-      return same != project.list.end() && same->path == entry.path && was_there_before(project, entry.path) &&
+      const std::vector<Entry>& list = project.exists() ? project.list : project.last_list;
+      const auto same = std::ranges::find(list, entry.file, &Entry::file);
+      return same != list.end() && same->path == entry.path && was_there_before(project, entry.path) &&
              project.uniquely_named.contains(entry.file);
     });
   }
@@ -184,12 +185,11 @@ class InvariantChecker {
 }  // namespace
 
 bool Project::wants(const Site::File& file, std::size_t number) const {
-  return finds(file, number) && !discarded.contains(number) && !(reads_news && file.was_away);
+  return may_find(file, number) && !discarded.contains(number) && !(reads_news && file.was_away);
 }
 
-bool Project::finds(const Site::File& file, std::size_t number) const {
-  return file.is_there && !(reads_news && file.was_away && has_completed) &&
-         (album ? Site::has(*album, number) : number < address_count);
+bool Project::may_find(const Site::File& file, std::size_t number) const {
+  return file.is_there && (album ? Site::has(*album, number) : number < address_count);
 }
 
 std::vector<std::string> broken_invariants(const FinalState& state) {

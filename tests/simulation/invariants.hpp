@@ -39,6 +39,7 @@ struct Project {
   std::map<std::size_t, std::string> renamed{};  ///< the names that they got
   std::set<std::string> earlier_files{};         ///< what lay there when the project was made, and was no other's
   std::vector<Entry> list{};                     ///< as the program shows it
+  std::vector<Entry> last_list{};                ///< before it was deleted
   std::map<std::string, std::size_t> counts{};   ///< of its states, as the program shows them
 
   std::set<std::size_t> uniquely_named{};  ///< files that were the only ones of their name in some run
@@ -50,8 +51,11 @@ struct Project {
   bool exists() const { return !id.empty(); }
   bool wants(const Site::File& file, std::size_t number) const;
 
-  /// Returns whether its next run finds the file on the site.
-  bool finds(const Site::File& file, std::size_t number) const;
+  /// Returns whether its next run may find the file on the site. It may miss news that had vanished for a while.
+  bool may_find(const Site::File& file, std::size_t number) const;
+  bool finds(const Site::File& file, std::size_t number) const {
+    return may_find(file, number) && !(reads_news && file.was_away && has_completed);
+  }
 };
 
 /// What there is at the end of a scenario.

@@ -29,8 +29,18 @@ constexpr std::size_t STEPS = 15;
 
 constexpr std::array STATES = {"done", "pending", "active", "failed", "filtered", "cancelled"};
 
-/// Which file of the site a key stands for: "17", or an address that ends in "=17".
-std::size_t file_of(const std::string& key) { return std::stoul(key.substr(key.rfind('=') + 1)); }
+/// Returns which file of the site a project's key stands for: the gallery's own one, or an address that ends in "=17".
+std::size_t file_of(const Project& project, const std::string& key) {
+  const std::size_t place = key.rfind('=');
+  return place == std::string::npos ? Site::file_of(*project.album, std::stoul(key))
+                                    : std::stoul(key.substr(place + 1));
+}
+
+/// Returns the name that a file had before it got a number, as in "name (2).pdf".
+std::string without_number(const std::string& path) {
+  const std::size_t number = path.rfind(" (");
+  return number == std::string::npos ? path : path.substr(0, number) + path.substr(path.rfind('.'));
+}
 
 /// The core, as one person uses it. It is started again whenever it has ended.
 class Program {
@@ -109,11 +119,11 @@ class Scenario {
       change_site();
       recreate_project();
     }
-    if (!random_.one_in(3)) {
+    for (std::size_t others = random_.below(4); others > 0; --others) {
       create({.folder = random_.of(std::array{"shared/", "shared/", "shared/below/", "alone/"})});
-      if (random_.one_in(2)) {
-        run_all_at_once();
-      }
+    }
+    if (random_.one_in(2)) {
+      run_all_at_once();
     }
     for (std::size_t step = 0; step < STEPS; ++step) {
       take_step();
@@ -201,14 +211,28 @@ class Scenario {
       return;
     }
     using Step = void (Scenario::*)();
-    constexpr std::array<Step, 20> STEPS_BY_CHANCE = {
-        &Scenario::run,        &Scenario::run,        &Scenario::run,
-        &Scenario::run,        &Scenario::run,        &Scenario::run_all_at_once,
-        &Scenario::resume_run, &Scenario::resume_run, &Scenario::resume_run,
-        &Scenario::discard,    &Scenario::edit,       &Scenario::add,
-        &Scenario::discard,    &Scenario::rename,     &Scenario::edit_during_refresh,
-        &Scenario::choose,     &Scenario::remove,     &Scenario::recreate_project,
-        &Scenario::move,       &Scenario::run};
+    constexpr std::array<Step, 22> STEPS_BY_CHANCE = {&Scenario::run,
+                                                      &Scenario::run,
+                                                      &Scenario::run,
+                                                      &Scenario::run,
+                                                      &Scenario::run,
+                                                      &Scenario::run_all_at_once,
+                                                      &Scenario::resume_run,
+                                                      &Scenario::resume_run,
+                                                      &Scenario::resume_run,
+                                                      &Scenario::discard,
+                                                      &Scenario::edit,
+                                                      &Scenario::add,
+                                                      &Scenario::discard,
+                                                      &Scenario::rename,
+                                                      &Scenario::edit_during_refresh,
+                                                      &Scenario::choose,
+                                                      &Scenario::remove,
+                                                      &Scenario::recreate_project,
+                                                      &Scenario::move,
+                                                      &Scenario::run,
+                                                      &Scenario::restore_all_projects,
+                                                      &Scenario::restore_all_projects};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
@@ -218,8 +242,8 @@ class Scenario {
   }
 
   void create(Project project) {
-    if (!projects_.empty() && !random_.one_in(3)) {
-      project.album = projects_.front().album;
+    if (!projects_.empty() && projects_.front().album && !random_.one_in(4)) {
+      project.album = random_.one_in(3) ? *projects_.front().album : random_.below(Site::ALBUMS);
       project.reads_news = projects_.front().reads_news;
     } else if (!random_.one_in(3)) {
       project.album = random_.below(Site::ALBUMS);
@@ -270,11 +294,11 @@ class Scenario {
     }
   }
 
-  /// Runs all projects on a new day of the site, as a script does each week. What several of them fetch into one folder
-  /// must be there once, unless the person wants to keep both.
+  /// Runs all projects on a new day of the site, as a script does each week.
   void run_all_at_once() {
     change_site();
     note("all projects run at once");
+    std::this_thread::sleep_for(std::chrono::seconds(2));  // what is younger may come from a run of this moment
     const Files files_before = files_on_disk();
     std::set<std::string> ids;
     bool keep_both = false;
@@ -285,22 +309,59 @@ class Scenario {
       }
     }
     run_projects(ids, false);
-    if (keep_both) {
-      return;
+    if (!keep_both) {
+      check_new_files(files_before);
     }
-    std::map<std::pair<std::string, std::string>, std::string> paths;  // of new files, by folders and keys
+  }
+
+  /// Throws unless the projects have fetched each file once into one folder, and nothing that was there.
+  void check_new_files(const Files& files_before) {
+    std::map<std::tuple<std::string, std::string, std::size_t>, std::string> paths;  // by folders, keys and files
+    std::map<std::string, std::size_t> files;                                        // by paths
+    const auto check = [](bool is_right, const std::string& what, const Entry& entry, const auto& other) {
+      if (!is_right) {
+        throw std::runtime_error(fmt::format("{} {}: {} and {}", entry.file, what, entry.path, other));
+      }
+    };
     for (Project& project : projects_) {
       read_state(project);
+    }
+    const Files files_now = files_on_disk();
+    for (const Project& project : projects_) {
       for (const Entry& entry : project.list) {
-        if (entry.state == "done" && !files_before.contains(entry.path)) {
-          const std::string& first = paths.try_emplace({project.folder, entry.key}, entry.path).first->second;
-          if (first != entry.path) {
-            throw std::runtime_error(
-                fmt::format("{} was fetched twice at once: {} and {}", entry.file, first, entry.path));
-          }
+        if (entry.state != "done" || files_before.contains(entry.path)) {
+          continue;
+        }
+        const std::string& first = paths.try_emplace({project.folder, entry.key, entry.file}, entry.path).first->second;
+        check(first == entry.path, "was fetched twice at once", entry, first);
+        const std::size_t file = files.try_emplace(entry.path, entry.file).first->second;
+        check(file == entry.file, "is listed as another file", entry, file);
+        for (const auto& [path, bytes] : files_before) {
+          const bool is_same = without_number(path) == without_number(entry.path) && has_content(path, bytes) &&
+                               has_content(entry.path, bytes);
+          const bool is_listed = std::ranges::any_of(projects_, [&](const Project& each) { return lists(each, path); });
+          check(!is_same || is_listed, "was there, and was fetched again", entry, path);
         }
       }
     }
+  }
+
+  /// As after a backup: no project has on record what lies there.
+  void restore_all_projects() {
+    for (Project& project : projects_) {
+      if (project.exists()) {
+        remove(project, false);
+      }
+    }
+    const std::string on_existing = random_.of(std::array{"recognise", "refresh"});
+    for (std::size_t i = 0, count = projects_.size(); i < count; ++i) {
+      if (!projects_[i].trash_record.empty()) {
+        restore(projects_[i]);
+        choose(projects_.back(), on_existing);
+      }
+    }
+    run_all_at_once();
+    run_all_at_once();
   }
 
   /// Changes what is done with files that exist.
@@ -497,6 +558,7 @@ class Scenario {
     }
     project.trash_record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
     project.id.clear();
+    project.last_list = project.list;
     read_state_of_others(project);
     for (const Entry& entry : project.list) {
       if (entry.state != "done") {
@@ -524,31 +586,38 @@ class Scenario {
 
   /// As a person does who wants a deleted project back.
   void recreate_project() {
-    for (Project& project : projects_) {
-      if (!project.exists() && !project.trash_record.empty()) {
-        Project again{.folder = project.folder,
-                      .on_existing = project.on_existing,
-                      .album = project.album,
-                      .reads_news = project.reads_news};
-        const std::string record = std::exchange(project.trash_record, "");
-        if (random_.one_in(2)) {
-          add_project(std::move(again));
-          if (!are_running_ && random_.one_in(2)) {
-            note("its first run can read only one page of the album");
-            run_projects({projects_.back().id}, false,
-                         {{1, Site::Moment::BEFORE, [this] { site_.refuse_pages(true); }}});
-          }
-          return;
-        }
-        again.name = project.name;
-        again.address_count = project.address_count;
-        note_earlier_files(again);
-        again.id = created_id("POST /api/trash/" + record + "/restore");
-        note("the person restores {}", again.name);
-        projects_.push_back(std::move(again));
-        return;
-      }
+    const auto deleted =
+        std::ranges::find_if(projects_, [](const Project& each) { return !each.trash_record.empty(); });
+    if (deleted == projects_.end()) {
+      return;
     }
+    if (random_.one_in(2)) {
+      restore(*deleted);
+      return;
+    }
+    deleted->trash_record.clear();
+    add_project({.folder = deleted->folder,
+                 .on_existing = deleted->on_existing,
+                 .album = deleted->album,
+                 .reads_news = deleted->reads_news});
+    if (!are_running_ && random_.one_in(2)) {
+      note("its first run can read only one page of the album");
+      run_projects({projects_.back().id}, false, {{1, Site::Moment::BEFORE, [this] { site_.refuse_pages(true); }}});
+    }
+  }
+
+  /// Adds a deleted project again, as it comes out of the trash.
+  void restore(Project& deleted) {
+    Project again{.name = deleted.name,
+                  .folder = deleted.folder,
+                  .on_existing = deleted.on_existing,
+                  .album = deleted.album,
+                  .address_count = deleted.address_count,
+                  .reads_news = deleted.reads_news};
+    note_earlier_files(again);
+    again.id = created_id("POST /api/trash/" + std::exchange(deleted.trash_record, "") + "/restore");
+    note("the person restores {}", again.name);
+    projects_.push_back(std::move(again));
   }
 
   // Runs and incidents.
@@ -816,7 +885,7 @@ class Scenario {
       for (const JsonObject& item : objects_in(page["items"])) {
         const std::string key = to_text(item["key"]);
         project.list.push_back(
-            {.file = file_of(key),
+            {.file = file_of(project, key),
              .key = key,
              .state = to_text(item["state"]),
              .path = item["path"].is_null() ? "" : stored_path(project.folder + to_text(item["path"])),
@@ -853,13 +922,16 @@ class Scenario {
     for (Project& project : projects_) {
       std::map<std::string, std::vector<std::size_t>> by_name;
       for (std::size_t number = 0; number < files.size(); ++number) {
-        if (project.finds(files[number], number) && !project.discarded.contains(number)) {
+        if (project.may_find(files[number], number) && !project.discarded.contains(number)) {
           by_name[stored_path(files[number].name)].push_back(number);
         }
       }
       for (const auto& [name, numbers] : by_name) {
-        if (numbers.size() == 1) {
-          project.uniquely_named.insert(numbers.front());
+        for (const std::size_t number : numbers) {
+          const auto is_other = [&](std::size_t each) { return each != number && project.finds(files[each], each); };
+          if (std::ranges::none_of(numbers, is_other)) {
+            project.uniquely_named.insert(number);
+          }
         }
       }
     }

@@ -135,11 +135,11 @@ std::string Site::next_day(Random& random) {
       news += fmt::format(" {} {},", i, file.is_there ? "is back" : "has vanished");
     }
   }
-  for (std::size_t more = 1 + random.below(5); more > 0; --more) {
-    const std::string title = titles_.empty() || random.one_in(3) ? fmt::format("Picture-{}", files_.size())
+  for (std::size_t more = 1 + random.below(4); more > 0; --more) {
+    const std::string title = titles_.empty() || random.one_in(3) ? fmt::format("Picture-{}", key_of(files_.size()))
                                                                   : std::string(random.of(titles_));
-    news += fmt::format(" {} is “{}”,", files_.size(), title);
-    files_.push_back({.name = title + ".pdf"});
+    news += fmt::format(" {} and {} are “{}”,", files_.size(), files_.size() + 1, title);
+    files_.insert(files_.end(), GALLERIES, {.name = title + ".pdf"});
   }
   news.pop_back();
   return news;
@@ -220,7 +220,7 @@ void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const FileReques
         links.emplace_back(are_news
                                ? text::JsonArray{fmt::format("day {:03}", file),
                                                  site_.address(fmt::format("/news/id={}/{}", file, name))}
-                               : text::JsonArray{std::to_string(file), name,
+                               : text::JsonArray{std::to_string(key_of(file)), name,
                                                  site_.address(fmt::format("/file/{}?until={}", file, addresses_))});
       }
     }

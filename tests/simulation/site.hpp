@@ -46,6 +46,9 @@ std::optional<Version> version_in(std::string_view bytes);
 /// addresses expire, and on bad days much is refused or cut off. Which of that it does, and which headers show a
 /// version, is chosen once, for the whole scenario.
 ///
+/// It has two galleries, which stand for two sites. Files come in pairs with one title, one for each gallery, and both
+/// galleries call them by the same key.
+///
 /// The thread that owns it changes it. Others respond to requests.
 class Site {
  public:
@@ -56,7 +59,7 @@ class Site {
     bool was_away = false;
   };
 
-  static constexpr std::size_t ALBUMS = 2;  ///< each lacks some files that the other has
+  static constexpr std::size_t ALBUMS = 4;  ///< two of each gallery; each lacks some files that the other has
 
   explicit Site(Random& random);
 
@@ -69,7 +72,12 @@ class Site {
   /// Returns the addresses of all files so far, as a pattern. They need no login, and the site may offer the names.
   std::string list() const;
 
-  static bool has(std::size_t album, std::size_t file) { return file % 3 != album; }
+  static bool has(std::size_t album, std::size_t file) {
+    return file % GALLERIES == album / GALLERIES && key_of(file) % 4 != album % GALLERIES;
+  }
+
+  /// Returns the file of an album that has this key there.
+  static std::size_t file_of(std::size_t album, std::size_t key) { return key * GALLERIES + album / GALLERIES; }
 
   std::vector<File> files() const;
 
@@ -121,6 +129,10 @@ class Site {
     bool is_refused = false;
     bool is_cut = false;
   };
+
+  static constexpr std::size_t GALLERIES = 2;
+
+  static std::size_t key_of(std::size_t file) { return file / GALLERIES; }
 
   void respond(LoopbackSite::Visit& visit);
   void send_page(LoopbackSite::Visit& visit, bool are_news, const FileRequest& request);
