@@ -45,7 +45,7 @@ awaitable<void> FileReservations::RunReservations::begin_landing(const std::stri
   auto& runs = reservations_.active_runs_;
   const auto is_in_the_way = [&](const auto& entry) {  // few projects run, but thousands may be neighbours
     const auto& [id, run] = entry;
-    return run.landing.contains(key) && std::ranges::find(neighbours, id, &Neighbour::id) != neighbours.end();
+    return run.is_about_to_record(key) && std::ranges::find(neighbours, id, &Neighbour::id) != neighbours.end();
   };
   co_await reservations_.reservations_changed_.wait([&] { return std::ranges::none_of(runs, is_in_the_way); },
                                                     deadline);
@@ -55,6 +55,12 @@ awaitable<void> FileReservations::RunReservations::begin_landing(const std::stri
 void FileReservations::RunReservations::release(const std::string& key) {
   reservations_.active_runs_.at(project_id_).landing.erase(key);
   release_path(key);
+}
+
+/// An UNSURE_NAME may stay so for as long as the plug-in looks for files.
+bool FileReservations::ActiveRun::is_about_to_record(const std::string& key) const {
+  const auto taken = by_key.find(key);
+  return landing.contains(key) || (taken != by_key.end() && taken->second->second.evidence != Evidence::UNSURE_NAME);
 }
 
 FilesOfOthers FileReservations::reserved_among(const std::vector<Neighbour>& neighbours,

@@ -56,7 +56,7 @@ class FileReservations {
     void release_path(const std::string& key);
 
     /// To be called when the item's file is whole, before it gets its name. Waits for neighbours that do the same for
-    /// a file with this key, until theirs is on record, or until the deadline.
+    /// a file with this key, or take one that was there for it, until theirs is on record, or until the deadline.
     awaitable<void> begin_landing(const std::string& key, const std::vector<Neighbour>& neighbours,
                                   loop::Deadline deadline);
 
@@ -128,6 +128,9 @@ class FileReservations {
     ByPath reserved{};
     std::unordered_map<std::string, ByPath::iterator> by_key{};  ///< the same, by the keys of the items
     std::unordered_set<std::string> landing{};                   ///< keys: see `RunReservations::begin_landing`
+
+    /// Returns whether the item with this key has a file, or takes one that was there for its own.
+    bool is_about_to_record(const std::string& key) const;
   };
 
   // By the ids of the projects.

@@ -421,7 +421,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
       co_return with_safe_part(
           std::move(candidate).to_place(std::move(planned), is_known ? if_existing : Presence::UNDECIDED));
     }
-    if (clues.has_numbers || (may_use_existing && candidate.is_free && candidate.found.existing)) {
+    if (may_use_existing && (clues.has_numbers || candidate.found.existing)) {
       numbers_[name].may_exist = true;
     }
     if (!candidate.found.existing && claim(candidate)) {
@@ -495,12 +495,12 @@ Place Destination::with_safe_part(Place place) const {
   return place;
 }
 
-bool Destination::must_confirm_name(const Place& place) const {
-  const bool may_have_same = rules_.may_use_existing() && (place.has_live_neighbours || place.elsewhere);
-  return rules_.is_shared && (place.begun || may_have_same);
-}
-
 awaitable<std::optional<SameKey>> Destination::confirm_name(std::string key, Place& place) {
+  const bool took_a_while = place.begun.has_value();  // small files never have a partial one
+  const bool may_be_elsewhere = rules_.may_use_existing() && (place.has_live_neighbours || place.elsewhere);
+  if (!rules_.is_shared || !(took_a_while || may_be_elsewhere)) {
+    co_return std::nullopt;
+  }
   auto [ownership, found] =
       co_await reserve_name({.key = key, .name = place.trace.name, .is_whole = true, .evidence = Evidence::NONE});
   if (!found.existing && !ownership.may_be_taken()) {

@@ -144,13 +144,9 @@ class Destination {
 
   // For a file that is whole, and still under the name of its partial file.
 
-  /// Returns whether another project may have got the name on record since the place was chosen. It takes a while until
-  /// a large file is whole.
-  bool must_confirm_name(const Place& place) const;
-
-  /// Asks once more whose the name is. Changes `place` to another one if a project has got that on record meanwhile,
-  /// even if its file is gone by now. Returns the same file if another project has it under another name. Waits if one
-  /// is just giving that its name. From then on, others wait for this one.
+  /// Asks once more whose the name is, if other projects may have fetched something meanwhile. Changes `place` to
+  /// another name if one of them has got this one on record, even if its file is gone by now. Returns the same file if
+  /// one has it under another name. Waits if one is just giving that its name. From then on, others wait for this one.
   awaitable<std::optional<SameKey>> confirm_name(std::string key, Place& place);
 
   /// Returns whether the existing file `name` is this one: the bytes agree, or another project has fetched it. Then

@@ -54,12 +54,15 @@ awaitable<void> NewVersion::finish() {
 awaitable<void> NewVersion::compare(bool is_whole) {
   const ScopedCount comparing(services_.waits);
   if (place_.trace.replaces) {
-    co_await compare_with_older(is_whole);
-  } else if (!is_whole || !co_await is_elsewhere()) {
-    co_await compare_with_similar(is_whole);
+    co_return co_await compare_with_older(is_whole);
+  }
+  co_await compare_with_similar(is_whole);
+  if (is_whole && place_.presence == Presence::TO_FETCH) {
+    co_await compare_with_neighbours();  // last, since it waits for a project that has just taken a similar file
   }
 }
 
+/// Compares the file with those that were there before the run.
 awaitable<void> NewVersion::compare_with_similar(bool is_whole) {
   if (!services_.destination.may_exist(place_)) {
     co_return;
@@ -89,16 +92,12 @@ awaitable<void> NewVersion::compare_with_similar(bool is_whole) {
 
 /// Where titles repeat, projects number them by their own lists. So another one may have the file under another number.
 /// While it runs, it may also have fetched another version a moment ago.
-awaitable<bool> NewVersion::is_elsewhere() {
-  if (!services_.destination.must_confirm_name(place_)) {
-    co_return false;
-  }
+awaitable<void> NewVersion::compare_with_neighbours() {
   const auto other = co_await services_.destination.confirm_name(key_, place_);
-  if (!other || other->size != size_) {
-    co_return false;
+  if (other && other->size == size_) {
+    co_await finish();
+    co_await services_.destination.recognise(key_, place_, other->name, !place_.has_live_neighbours);
   }
-  co_await finish();
-  co_return co_await services_.destination.recognise(key_, place_, other->name, !place_.has_live_neighbours);
 }
 
 /// A person's change can't be told from a file that was cut short by their sizes. But what was cut short holds the same

@@ -58,7 +58,7 @@ class NewVersion {
   awaitable<void> finish();
   awaitable<void> compare_with_older(bool is_whole);
   awaitable<void> compare_with_similar(bool is_whole);
-  awaitable<bool> is_elsewhere();
+  awaitable<void> compare_with_neighbours();
 
   const Services services_;
   const std::string& key_;

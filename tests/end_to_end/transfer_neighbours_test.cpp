@@ -40,6 +40,19 @@ class TransfersOfNeighbours : public Transfers {
     }
   }
 
+  /// Deletes the projects without their files, restores them, and runs them at once.
+  void restore_and_run(std::vector<std::string> ids, const fs::path& folder) {
+    for (std::string& id : ids) {
+      ask("DELETE /api/projects/" + id);
+      const std::string record = to_text(objects_in(ask("GET /api/trash")["trash"]).at(0)["id"]);
+      id = to_text(ask("POST /api/trash/" + record + "/restore")["id"]);
+    }
+    for (const auto& entry : fs::directory_iterator(folder)) {
+      fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    run_at_once(ids);
+  }
+
   /// Waits until the folder has the beginnings of so many files.
   static void wait_until_begun(const fs::path& folder, int count) {
     const auto is_begun = [](const auto& entry) {
@@ -428,17 +441,29 @@ TEST_F(TransfersOfNeighbours, RunRestoredProjectsAtOnce) {
       run_at_once({ids.back()});
     }
     const std::string before = files(choice);
-    for (std::string& id : ids) {
-      ask("DELETE /api/projects/" + id);
-      const std::string record = to_text(objects_in(ask("GET /api/trash")["trash"]).at(0)["id"]);
-      id = to_text(ask("POST /api/trash/" + record + "/restore")["id"]);
-    }
-    for (const auto& entry : fs::directory_iterator(file(choice, ""))) {
-      fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(1));
-    }
-    run_at_once(ids);
+    restore_and_run(ids, file(choice, ""));
     EXPECT_EQ(files(choice), before);
   }
+}
+
+/// Each project gets other addresses for the same files.
+TEST_F(TransfersOfNeighbours, RunRestoredProjectsWithSignedAddresses) {
+  start_core();
+  std::vector<std::string> ids;
+  for (const std::string script : {"first", "second"}) {
+    std::string wants;
+    for (int number = 0; number < 80; ++number) {
+      const std::string target = fmt::format("/{}?{}", number, script);
+      respond(target, {response("200 OK", "", std::to_string(number))});
+      wants += fmt::format("want('{}', '{}')\n", number, site.address(target));
+    }
+    write_script(script, wants);
+    ids.push_back(create_project_in(file("all", ""), script, "recognise"));
+    run_at_once({ids.back()});
+  }
+  const std::string before = files("all");
+  restore_and_run(ids, file("all", ""));
+  EXPECT_EQ(files("all"), before);
 }
 
 /// No project has the older files on record.

@@ -211,28 +211,14 @@ class Scenario {
       return;
     }
     using Step = void (Scenario::*)();
-    constexpr std::array<Step, 22> STEPS_BY_CHANCE = {&Scenario::run,
-                                                      &Scenario::run,
-                                                      &Scenario::run,
-                                                      &Scenario::run,
-                                                      &Scenario::run,
-                                                      &Scenario::run_all_at_once,
-                                                      &Scenario::resume_run,
-                                                      &Scenario::resume_run,
-                                                      &Scenario::resume_run,
-                                                      &Scenario::discard,
-                                                      &Scenario::edit,
-                                                      &Scenario::add,
-                                                      &Scenario::discard,
-                                                      &Scenario::rename,
-                                                      &Scenario::edit_during_refresh,
-                                                      &Scenario::choose,
-                                                      &Scenario::remove,
-                                                      &Scenario::recreate_project,
-                                                      &Scenario::move,
-                                                      &Scenario::run,
-                                                      &Scenario::restore_all_projects,
-                                                      &Scenario::restore_all_projects};
+    constexpr std::array<Step, 21> STEPS_BY_CHANCE = {
+        &Scenario::run,        &Scenario::run,         &Scenario::run,
+        &Scenario::run,        &Scenario::run,         &Scenario::run_all_at_once,
+        &Scenario::resume_run, &Scenario::resume_run,  &Scenario::resume_run,
+        &Scenario::discard,    &Scenario::edit,        &Scenario::add,
+        &Scenario::discard,    &Scenario::rename,      &Scenario::edit_during_refresh,
+        &Scenario::choose,     &Scenario::remove,      &Scenario::recreate_project,
+        &Scenario::move,       &Scenario::restore_all, &Scenario::restore_all};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
@@ -326,7 +312,6 @@ class Scenario {
     for (Project& project : projects_) {
       read_state(project);
     }
-    const Files files_now = files_on_disk();
     for (const Project& project : projects_) {
       for (const Entry& entry : project.list) {
         if (entry.state != "done" || files_before.contains(entry.path)) {
@@ -347,7 +332,7 @@ class Scenario {
   }
 
   /// As after a backup: no project has on record what lies there.
-  void restore_all_projects() {
+  void restore_all() {
     for (Project& project : projects_) {
       if (project.exists()) {
         remove(project, false);
@@ -920,6 +905,7 @@ class Scenario {
   void note_unique_names() {
     const auto files = site_.files();
     for (Project& project : projects_) {
+      read_state(project);
       std::map<std::string, std::vector<std::size_t>> by_name;
       for (std::size_t number = 0; number < files.size(); ++number) {
         if (project.may_find(files[number], number) && !project.discarded.contains(number)) {

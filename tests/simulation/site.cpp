@@ -84,6 +84,7 @@ Site::Site(Random& random)
       has_ranges_(!random.one_in(3)),
       offers_names_(!random.one_in(3)),
       is_slow_(random.one_in(2)),
+      signs_addresses_(random.one_in(3)),
       site_([this](LoopbackSite::Visit& visit) { respond(visit); }) {
   if (!random.one_in(3)) {
     titles_ = {"Sunset", "sunset", "Dawn", "Untitled"};
@@ -112,11 +113,12 @@ bool Site::shows_change(Version version, int earlier, bool was_found) const {
 }
 
 std::string Site::description() const {
-  return fmt::format("the {}site has {} tags, {} and {}, {}, {}, and {} who isn't logged in", is_slow_ ? "slow " : "",
-                     std::array{"no", "weak", "strong"}[static_cast<std::size_t>(tags_)],
+  return fmt::format("the {}site has {} tags, {} and {}, {}, {}, {}, and {} who isn't logged in",
+                     is_slow_ ? "slow " : "", std::array{"no", "weak", "strong"}[static_cast<std::size_t>(tags_)],
                      has_dates_ ? "dates" : "no dates", has_ranges_ ? "ranges" : "no ranges",
                      offers_names_ ? "offers names" : "offers no names",
                      titles_.empty() ? "titles are unique" : "titles repeat",
+                     signs_addresses_ ? "signs addresses" : "has lasting addresses",
                      std::array{"redirects", "sends a page to", "refuses"}[static_cast<std::size_t>(logged_out_)]);
 }
 
@@ -213,15 +215,18 @@ void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const FileReques
   {
     const std::lock_guard lock(mutex_);
     headers = fmt::format("Set-Cookie: login={}\r\n", login_);
+    const std::size_t signature = signs_addresses_ ? request.number : 0;
     std::size_t place = 0;
     for (std::size_t file = files_.size(); file-- > 0;) {
       if (files_[file].is_there && has(album, file) && place++ / PAGE + 1 == page) {
         const std::string& name = files_[file].name;
-        links.emplace_back(are_news
-                               ? text::JsonArray{fmt::format("day {:03}", file),
-                                                 site_.address(fmt::format("/news/id={}/{}", file, name))}
-                               : text::JsonArray{std::to_string(key_of(file)), name,
-                                                 site_.address(fmt::format("/file/{}?until={}", file, addresses_))});
+        if (are_news) {
+          links.emplace_back(text::JsonArray{fmt::format("day {:03}", file),
+                                             site_.address(fmt::format("/news/id={}/{}", file, name))});
+        } else {
+          const std::string address = fmt::format("/file/{}?until={}&signature={}", file, addresses_, signature);
+          links.emplace_back(text::JsonArray{std::to_string(key_of(file)), name, site_.address(address)});
+        }
       }
     }
   }

@@ -154,6 +154,7 @@ class Site {
   bool has_ranges_;
   bool offers_names_;
   bool is_slow_;
+  bool signs_addresses_;  ///< anew for each page, so no two projects get the same ones
   std::vector<std::string> titles_;
 
   mutable std::mutex mutex_;  ///< for what follows
