@@ -321,6 +321,9 @@ class Scenario {
         check(first == entry.path, "was fetched twice at once", entry, first);
         const std::size_t file = files.try_emplace(entry.path, entry.file).first->second;
         check(file == entry.file, "is listed as another file", entry, file);
+        if (!files_before.contains(without_number(entry.path))) {
+          continue;  // no run looks for "name (4).pdf" if all before it have gone
+        }
         for (const auto& [path, bytes] : files_before) {
           const bool is_same = without_number(path) == without_number(entry.path) && has_content(path, bytes) &&
                                has_content(entry.path, bytes);
