@@ -496,7 +496,7 @@ Place Destination::with_safe_part(Place place) const {
 }
 
 awaitable<std::optional<SameKey>> Destination::confirm_name(std::string key, Place& place) {
-  const bool took_a_while = place.begun.has_value();  // small files never have a partial one
+  const bool took_a_while = place.begun.has_value();  // small files are still in memory, unless they were compared
   const bool may_be_elsewhere = rules_.may_use_existing() && (place.has_live_neighbours || place.elsewhere);
   if (!rules_.is_shared || !(took_a_while || may_be_elsewhere)) {
     co_return std::nullopt;
