@@ -158,11 +158,6 @@ class ProjectRepository {
     return {project.destination, mounts_.known_mounts(project.id), project.lacks_portable_root};
   }
 
-  /// Returns the disk of a folder that is no project's.
-  DestinationDisk disk_of(const std::filesystem::path& folder) const {
-    return {folder, mounts_.known_mounts(""), false};
-  }
-
   /// Returns a number that changes whenever a project is added or removed, whenever a run or a person changes which
   /// files a project has, and whenever a link leads elsewhere. What was found out about neighbours before may be
   /// outdated then.

@@ -93,13 +93,11 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
             engine_updates.wake();
           }),
       settings({core_db, sealer, all_settings(paths, plugins)}),
-      settings_saver(
-          settings, pool, disks, [this] { return downloads(); },
-          [this](const std::filesystem::path& folder) { return projects.disk_of(folder); },
-          {.apply_core_settings = std::bind_front(&CoreServices::adopt_core_settings, this),
-           .notify_worker = [this](std::string_view address,
-                                   const auto& change) { return runs.send_settings(address, change); },
-           .check_plugins = [this] { return reload_plugins(); }}),
+      settings_saver(settings, pool, disks, [this] { return downloads(); },
+                     {.apply_core_settings = std::bind_front(&CoreServices::adopt_core_settings, this),
+                      .notify_worker = [this](std::string_view address,
+                                              const auto& change) { return runs.send_settings(address, change); },
+                      .check_plugins = [this] { return reload_plugins(); }}),
       common_methods(settings),
       http(loop.executor()),
       drawing_pool(loop.executor(), qv_sdk::system_clock()),

@@ -6,6 +6,7 @@
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::settings {
@@ -46,7 +47,10 @@ awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject valu
   // gone.
   values = changed_values(std::move(values), settings_.store().declared_for(owner).combined());
   if (downloads_folder && values.contains(DOWNLOADS_DIR)) {
-    co_await disks_.run(*downloads_folder, [downloads_folder] { make_picked_folder(*downloads_folder); });
+    diskless_parent_ = co_await disks_.run(*downloads_folder, [folder = *downloads_folder] {
+      make_picked_folder(folder);
+      return qv_sdk::platform::is_mounted(folder.parent_path()) ? fs::path() : folder.parent_path();
+    });
   } else if (downloads_folder) {
     co_await restore_downloads_folder(*downloads_folder);
   }
@@ -63,11 +67,16 @@ awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject valu
 }
 
 /// Creates the folder again that a person has picked before, and may have deleted since. A failure is only logged, and
-/// a slow disk isn't waited for, or no form could be saved while the disk is away. In the empty folder where that disk
-/// is usually mounted, nothing is created: it would let downloads begin there, on another disk.
+/// a slow disk isn't waited for, or no form could be saved while the disk is away.
+///
+/// An empty parent may be the folder in which that disk is usually mounted. Nothing is created there: downloads would
+/// begin on another disk, and be out of sight once the right one is back. So after a restart, somebody who has deleted
+/// the folder has to create it themselves if nothing else is in its parent.
 awaitable<void> SettingsSaver::restore_downloads_folder(fs::path folder) {
-  const auto restore = [folder, disk = disk_of_(folder)] {
-    if (!disk.is_away()) {
+  const auto restore = [folder, had_no_disk = folder.parent_path() == diskless_parent_] {
+    const fs::path parent = folder.parent_path();
+    std::error_code unknown;
+    if (had_no_disk || !fs::is_empty(parent, unknown) || qv_sdk::platform::is_mounted(parent)) {
       make_picked_folder(folder);
     }
   };

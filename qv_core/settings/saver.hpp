@@ -1,10 +1,10 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
 
-#include "qv_core/destination_disk.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/settings/service.hpp"
 #include "qv_core/support/loop.hpp"
@@ -33,15 +33,12 @@ class SettingsSaver {
     std::function<awaitable<void>()> check_plugins;
   };
 
-  /// `disk_of` returns the disk on which a folder lies, as far as the projects know.
   SettingsSaver(SettingsService& settings, loop::ThreadPool& pool, DiskThreads& disks,
-                std::function<DownloadsRoot()> downloads, std::function<DestinationDisk(std::filesystem::path)> disk_of,
-                Observers observers)
+                std::function<DownloadsRoot()> downloads, Observers observers)
       : settings_(settings),
         pool_(pool),
         disks_(disks),
         downloads_(std::move(downloads)),
-        disk_of_(std::move(disk_of)),
         observers_(std::move(observers)) {}
 
   /// Stores values of one owner's form, all of them or none. Returns the keys whose value has changed. Throws
@@ -62,8 +59,8 @@ class SettingsSaver {
   loop::ThreadPool& pool_;
   DiskThreads& disks_;
   std::function<DownloadsRoot()> downloads_;
-  std::function<DestinationDisk(std::filesystem::path)> disk_of_;
   Observers observers_;
+  std::filesystem::path diskless_parent_;  ///< that of the last picked downloads folder, if no disk was mounted in it
 };
 
 }  // namespace qv_core::settings

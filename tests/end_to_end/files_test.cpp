@@ -616,6 +616,27 @@ TEST_F(UnpluggedDisk, RunAndDeletionFail) {
   EXPECT_THAT(names_in(folder), ElementsAre("./late", "late/a", "late/b"));
 }
 
+/// The picked downloads folder isn't made below the mount point when somebody saves the settings. Otherwise, a run
+/// would complete there.
+TEST_F(UnpluggedDisk, SettingsAreSaved) {
+  const auto save_settings = [&] {
+    ask("PATCH /api/settings/core", R"({"values": {"downloads_dir": ")" + (folder / "downloads").string() + "\"}}");
+  };
+  save_settings();
+  for (const bool is_restarted : {false, true}) {
+    stick.unplug();
+    if (is_restarted) {
+      core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{WITH_ODD_DISKS});
+    }
+    save_settings();
+    EXPECT_EQ(run(create_project("P", "x")), "failed run.destination_unreachable");
+    stick.plug_in();
+  }
+  fs::remove(folder / "downloads");
+  save_settings();
+  EXPECT_EQ(run(create_project("P", "x")), "completed None");
+}
+
 /// The project stays. Its deletion waits a moment for a run that looks at one of the files.
 TEST_F(UnpluggedDisk, UnplugDuringDeletion) {
   const std::string id = create_project("P", "x", "{}", folder / "all");

@@ -59,12 +59,10 @@ class SettingsSaverTest : public WorkerFixture {
   DiskThreads disks{executor()};
   std::vector<std::string> notified;
   int plugin_checks = 0;
-  KnownMounts mounts;
   SettingsSaver saver{settings,
                       pool(),
                       disks,
                       [] { return DownloadsRoot{}; },
-                      [this](const fs::path& folder) { return DestinationDisk(folder, mounts, false); },
                       {.apply_core_settings = [] {},
                        .notify_worker =
                            [&](std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
@@ -134,24 +132,21 @@ TEST_F(SettingsSaverTest, ValidateAndStore) {
 }
 
 TEST_F(SettingsSaverTest, PickedDownloadsFolderIsMadeAgain) {
-  const fs::path disk = home.path() / "disk";
-  const fs::path folder = disk / "downloads";
-  fs::create_directory(disk);
+  const fs::path folder = home.path() / "parent/downloads";
+  fs::create_directory(folder.parent_path());
+  SettingsSaver after_restart(settings, pool(), disks, [] { return DownloadsRoot{}; }, {});
   run([&]() -> awaitable<void> {
-    const auto save = [&]() -> awaitable<Keys> {
-      return saver.apply_settings("core", {{DOWNLOADS_DIR, folder.string()}});
+    const auto makes_folder = [&](SettingsSaver& by) -> awaitable<bool> {
+      co_await by.apply_settings("core", {{DOWNLOADS_DIR, folder.string()}});
+      co_return fs::remove(folder);
     };
-    EXPECT_EQ((co_await save()).size(), 1);
-    fs::remove(folder);
-    mounts.all = {disk};
-    EXPECT_EQ((co_await save()).size(), 0);
-    EXPECT_FALSE(fs::exists(folder)) << "its disk is away";
-    mounts.all = {};
-    co_await save();
-    EXPECT_TRUE(fs::exists(folder));
-    fs::remove_all(disk);
-    co_await save();
-    EXPECT_FALSE(fs::exists(disk));
+    EXPECT_TRUE(co_await makes_folder(saver));
+    EXPECT_TRUE(co_await makes_folder(saver));
+    EXPECT_FALSE(co_await makes_folder(after_restart)) << "a disk may be missing in the empty parent";
+    home.write("parent/film", "");
+    EXPECT_TRUE(co_await makes_folder(after_restart));
+    fs::remove_all(folder.parent_path());
+    EXPECT_FALSE(co_await makes_folder(saver));
   });
 }
 
