@@ -83,7 +83,7 @@ RememberedAnswers::Section RememberedAnswers::section_of(std::string_view plugin
     secrecy = secrecy_in(row, plugin_id);
   }
   for (const auto& [key, value] : stored) {
-    if (value.is<std::string>()) {
+    if (settings::may_be_secret(value) && !qv_sdk::is_sealed(value)) {
       secrecy.open.insert(key);
     }
   }

@@ -37,7 +37,7 @@ class RememberedAnswers {
 
   /// Returns which answers of a section are secret. Only a worker knows the form, and there is no time to ask it while
   /// a project is created. Another address may have another form. So an answer is open if a form has ever called it
-  /// open, or if its last text is stored openly, and if no form has ever called it secret.
+  /// open, or if its last text or object is stored openly, and if no form has ever called it secret.
   settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
     return section_of(plugin_id, section_id).secrecy;
   }

@@ -14,9 +14,6 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonMember;
 using qv_sdk::text::JsonObject;
 
-/// Only a text can be entered into a secret field. An object belongs to no field, and may contain anything.
-bool may_be_secret(const Json& value) { return value.is<std::string>() || value.is<JsonObject>(); }
-
 /// Returns the value as it is if there is no key. It is then stored no worse than before, and the caller can go on.
 Json sealed_if_possible(const Json& value, Sealer& sealer) {
   try {
@@ -33,6 +30,8 @@ Json plain_if_possible(const Json& stored, Sealer& sealer) {
 }
 
 }  // namespace
+
+bool may_be_secret(const Json& value) { return value.is<std::string>() || value.is<JsonObject>(); }
 
 std::set<std::string_view> names_in(const JsonObject& values) {
   std::set<std::string_view> names;

@@ -15,6 +15,10 @@ namespace qv_core::settings {
 
 using Keys = std::set<std::string, std::less<>>;
 
+/// Returns whether a value is sealed as long as no form has named it. Only a text can be entered into a secret field.
+/// An object is the answer to a field of rules, or belongs to no field and may contain anything.
+bool may_be_secret(const qv_sdk::text::Json& value);
+
 /// Returns the names of the members, for many searches: a JsonObject is searched linearly. They end with `values`.
 std::set<std::string_view> names_in(const qv_sdk::text::JsonObject& values [[clang::lifetimebound]]);
 

@@ -322,9 +322,10 @@ TEST_F(Projects, PickFromMenuIsNoSecret) {
   EXPECT_EQ(shown(projects.get(id).section_settings.at("wanted")), "{'kind': 'films'}|{}");
 
   // After a restart, before any form was asked for. An older version has only left the open answers.
-  const JsonObject order = object(R"({"wanted": {"kind": "music", "title": "Cats"}})");
+  const JsonObject order = object(R"({"wanted": {"kind": "music", "title": "Cats", "skip": {"rules": []}}})");
   for (const bool is_older : {false, true}) {
-    form_secrets.learn("a", form("wanted", R"({"id": "title", "type": "string", "label": "l"})"));
+    form_secrets.learn("a", form("wanted", R"({"id": "title", "type": "string", "label": "l"},
+        {"id": "skip", "type": "rules", "label": "l", "subjects": [{"id": "url", "ops": ["eq"]}]})"));
     if (is_older) {
       core_db.execute("UPDATE remembered_answer SET secrets = '[]'");
     }
