@@ -73,19 +73,18 @@ std::optional<std::string> refused_path(const JsonObject& record) {
   }
 }
 
-/// Removes the logins. Nobody would read them back: the plug-in brings fresh ones with each run.
-Json without_logins(const Json& transport) {
-  const auto* const members = transport.get_if<JsonObject>();
-  if (members == nullptr) {
-    return transport;
+/// Returns only those headers that can't be a login or a key. Nobody reads the others back: the plug-in brings fresh
+/// ones with each run.
+Json without_secrets(const Json& transport) {
+  constexpr std::string_view HARMLESS[] = {"accept", "accept-language", "origin", "referer", "user-agent"};
+  if (transport.is_null()) {
+    return {};
   }
-  std::vector<JsonMember> others;
-  for (const auto& [name, value] : *members) {
-    if (!qv_sdk::is_login(name)) {
-      others.push_back({name, without_logins(value)});
-    }
-  }
-  return JsonObject(std::move(others));
+  std::vector<JsonMember> headers = qv_sdk::headers_of(transport).release();
+  std::erase_if(headers, [&](const JsonMember& header) {
+    return std::ranges::find(HARMLESS, lower(header.name)) == std::end(HARMLESS);
+  });
+  return JsonObject{{"headers", JsonObject(std::move(headers))}};
 }
 
 std::optional<std::string> json_column(const Json& value) {
@@ -106,7 +105,7 @@ constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_
 
 /// Calls `write` with what a record says of its file.
 void describe(const JsonObject& record, const auto& write) {
-  write(optional_text(record["url"]), json_column(without_logins(record["transport"])),
+  write(optional_text(record["url"]), json_column(without_secrets(record["transport"])),
         optional_text(record["name_hint"]), to_integer(record["size_hint"]), optional_text(record["mime_hint"]),
         parent_in(record), to_integer(record["position"]), json_column(record["source_ref"]),
         optional_text(record["source_page"]), optional_text(record["description"]),

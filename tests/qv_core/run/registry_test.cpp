@@ -72,7 +72,7 @@ TEST_F(ProjectRegistryTest, ApplyAnnouncedAndLandedFile) {
   home.write("album/photo.webm", "12345");
   constexpr auto ANNOUNCED = R"({"kind": "item", "key": " k ", "url": "u?a=.jpg", "name_hint": "photo.JPG",
       "relative_path": "album/photo.webm", "size_hint": 7, "position": 2, "source_ref": {"é": 1}, "meta": {"a": 1},
-      "transport": {"headers": {"Referer": "r", "Cookie": "S3CRET", "AUTHORIZATION": "S3CRET"}}})";
+      "transport": {"headers": {"Referer": "r", "Cookie": "S3CRET", "X-Api-Key": "S3CRET"}, "password": "S3CRET"}})";
   constexpr auto LANDED = R"({"kind": "item", "key": "k", "url": "u", "path": "album/photo.webm", "outside": true})";
   EXPECT_TRUE(say(ANNOUNCED).landed.empty());
   EXPECT_EQ(table(db,
