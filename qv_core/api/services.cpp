@@ -268,6 +268,7 @@ awaitable<void> CoreServices::reload_plugins() {
 
 awaitable<void> CoreServices::refresh_plugins() {
   co_await reload_plugins();
+  asked_for_form_.clear();  // since an update may have changed it
   engines.settle(manifests(), paths.plugins_dir);
   engine_updates.wake();  // so that a new plug-in needn't wait a day for its engine
 }
@@ -297,15 +298,24 @@ awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string ur
   }
 }
 
-awaitable<void> CoreServices::learn_form_for(Project project) {
+void CoreServices::learn_form(const std::string& plugin_id, const qv_sdk::AskAbout& form) {
+  form_secrets.learn(plugin_id, form);
+  if (!form.sections.empty()) {  // otherwise the plug-in may have failed
+    asked_for_form_.emplace(plugin_id, false);
+  }
+}
+
+awaitable<void> CoreServices::learn_form_for(Project project, bool with_secrets) {
   const auto plugin = plugins.find(project.plugin_id.value_or(""));
-  if (!plugin || !asked_for_form_.insert(plugin->id()).second) {
+  if (!plugin || !asked_for_form_.emplace(plugin->id(), with_secrets).second) {
     co_return;
   }
-  const auto combined = [](const auto& /*id*/, const settings::Values& answers) { return answers.combined(); };
+  const auto known = [&](const auto& /*id*/, const settings::Values& answers) {
+    return with_secrets ? answers.combined() : answers.open;
+  };
   const auto plugin_form = co_await questions.ask_about(*plugin, project.sources.front(),
-                                                        text::object_of(project.section_settings, combined), false);
-  form_secrets.learn(plugin->id(), plugin_form);
+                                                        text::object_of(project.section_settings, known), false);
+  learn_form(plugin->id(), plugin_form);
 }
 
 awaitable<std::optional<thumbs::VideoTools>> CoreServices::video_tools() const {

@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "qv_core/agent/service.hpp"
 #include "qv_core/api/context.hpp"
@@ -86,9 +87,15 @@ class CoreServices {
   /// Downloads a picture as the cover of a project that was just created.
   awaitable<void> fetch_cover(std::string project_id, std::string url);
 
-  /// Asks a project's plug-in for its form about the project's address, to learn which answers are secret. Asks each
-  /// plug-in once.
-  awaitable<void> learn_form_for(Project project);
+  /// Applies what a plug-in's form about an address says of secrets.
+  void learn_form(const std::string& plugin_id, const qv_sdk::AskAbout& form);
+
+  /// Asks a project's plug-in for its form about the project's address, to learn which answers are secret.
+  ///
+  /// The form may depend on a password. But the plug-in may log in with that beside the project's run, and some sites
+  /// end the first login then. So each plug-in gets only one question `with_secrets`. It also gets one without them,
+  /// unless its form is known since the core's start: an update may have made an answer secret that was open.
+  awaitable<void> learn_form_for(Project project, bool with_secrets);
 
   /// Returns which optional features work on this machine.
   awaitable<qv_sdk::text::JsonObject> capabilities();
@@ -150,7 +157,7 @@ class CoreServices {
   ipc::RpcHandler rpc_handler_for_tools(const std::string& plugin_id);
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 
-  std::set<std::string> asked_for_form_;  ///< ids of plug-ins
+  std::set<std::pair<std::string, bool>> asked_for_form_;  ///< ids of plug-ins, and whether with secrets
 };
 
 }  // namespace qv_core::api

@@ -223,6 +223,52 @@ TEST_F(QuestionsApi, FormWithLoginOfProject) {
   EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
 }
 
+/// A script orders with a key that was no secret before the update. The core asks the plug-in by itself, without the
+/// password, with which it would log in beside the run. A later order with an unknown text is still worth a question
+/// with it.
+TEST_F(QuestionsApi, UpdateMakesAnswerSecret) {
+  const auto install = [&](const std::string& type) {
+    install_plugin(home, "albums",
+                   R"(
+ def ask_about(self, ctx, url, answers=None, *, wizard=False):
+  with Path(__file__).with_name("answers").open("a") as log: print(sorted(answers.get("login", {})), file=log)
+  fields = [SettingField("key", ")" +
+                       type + R"(", label="l"), SettingField("word", "secret", label="l")]
+  return AskAbout(url, [SettingSection("login", "l", fields=fields)]))",
+                   R"("per_address_settings": true)");
+  };
+  const auto order = [&](const std::string& answers) {
+    ask("POST /api/projects",
+        R"({"name": "a", "sources": ["a"], "plugin_id": "albums", "section_settings": {"login": )" + answers + "}}");
+  };
+  const auto shown = [&] { return repr(ask("GET /api/projects")); };
+  for (const bool is_restarted : {true, false}) {
+    fs::remove_all(home.path() / "install");
+    install("string");
+    core.emplace(home.path());
+    ask("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a"})");
+    order(R"({"key": "S3CRET", "word": "S3CRET"})");
+    EXPECT_THAT(shown(), HasSubstr("{'login': {'key': 'S3CRET'}}"));
+
+    install("secret");
+    if (is_restarted) {
+      core->stop();
+      core.emplace(home.path());
+    } else {
+      ask("POST /api/plugins/refresh");
+    }
+    order(R"({"key": "S3CRET"})");
+    wait_until([&] { return shown().find("S3CRET") == std::string::npos; });
+    order(R"({"key": "S3CRET"})");
+    order(R"({"key": "S3CRET", "title": "Cats"})");
+    const fs::path answers = home.path() / "install/plugins/albums/answers";
+    wait_until([&] { return std::ranges::count(qv_sdk::read_file(answers), '\n') == 3; });
+    EXPECT_EQ(qv_sdk::read_file(answers), "[]\n['key']\n['key', 'title', 'word']\n");
+    core->stop();
+    EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
+  }
+}
+
 /// A person orders from three albums, another kind of thing from each. Then the core is restarted, they edit the first
 /// project, repeat the order of the second site, and get an update of the plug-in.
 TEST_F(QuestionsApi, EachProjectKeepsItsChoices) {

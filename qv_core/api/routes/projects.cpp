@@ -59,17 +59,17 @@ void remember_settings(CoreServices& core, const std::string& plugin_id, const J
 }
 
 /// Shows a client what it has just sent, except known secrets. Others aren't shown a text until the plug-in's form says
-/// that it is no secret, so this also has the core ask for a form that it doesn't know yet.
+/// that it is no secret, so this also has the core ask for that form.
 void show_to_sender(CoreServices& core, Project& project, const JsonObject& settings, const JsonObject& sections) {
   const std::string plugin_id = project.plugin_id.value_or("");
   project.settings.reveal(settings, secrecy_of(core.settings_fields(plugin_id)).secret);
-  bool lacks_form = false;
+  bool is_any_unknown = false;
   for (auto& [id, answers] : project.section_settings) {
-    lacks_form |= answers.reveal(text::or_empty<JsonObject>(sections[id]),
-                                 core.remembered_answers.secrecy_of(plugin_id, id).secret);
+    is_any_unknown |= answers.reveal(text::or_empty<JsonObject>(sections[id]),
+                                     core.remembered_answers.secrecy_of(plugin_id, id).secret);
   }
-  if (lacks_form) {
-    core.background.start(core.learn_form_for(project));
+  if (!sections.empty()) {
+    core.background.start(core.learn_form_for(project, is_any_unknown));
   }
 }
 

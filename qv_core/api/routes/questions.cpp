@@ -262,7 +262,7 @@ awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string l
   };
   auto plugin_form = co_await core.questions.ask_about(
       *plugin, source, with_secrets(secrets_in(answers()), sections_in(body["answers"])), is_true(body["wizard"]));
-  core.form_secrets.learn(plugin_id, plugin_form);
+  core.learn_form(plugin_id, plugin_form);
   auto stored = answers();
   hide_secrets(plugin_form, stored);
   co_return co_await core.pool.run(
