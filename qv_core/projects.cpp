@@ -409,7 +409,7 @@ awaitable<void> ProjectRepository::check_destination(std::string id, fs::path ty
   if (load_destination(stored) != destination) {
     throw ProjectError(
         "the folder of a project can't be changed, but a link from it to the place to which the files were moved keeps "
-        "everything: see “Moving and restoring” in README.md");
+        "everything");
   }
 }
 

@@ -28,7 +28,7 @@ constexpr const char* REVALIDATE = "no-cache";
 /// For a person who opens the address that the core has printed.
 constexpr const char* NO_INTERFACE =
     "The core is running. It has no interface of its own: start it with --spa-dir and the folder of an interface's "
-    "files, or send it the requests that API.md lists.";
+    "files.";
 
 /// The host name by which a browser has entered is a secret, so no other site may learn it from a link or a picture.
 const http::Headers NO_REFERRER_ELSEWHERE = {{"Referrer-Policy", "same-origin"}};

@@ -142,33 +142,19 @@ constexpr auto ENTRIES = std::to_array<qv_sdk::i18n::Entry>({
     },
     {
         .key = "run.files_missing",
-        .en = "No longer in the folder, and not downloaded again: {count}. How to get such files again: README.md, "
-              "“Moving and restoring”",
-        .de = "Nicht mehr im Ordner und nicht erneut heruntergeladen: {count}. Wie man solche Dateien wiederbekommt: "
-              "README.md, „Moving and restoring“",
-        .es = "Ya no están en la carpeta y no se descargan de nuevo: {count}. Cómo recuperar esos archivos: README.md, "
-              "«Moving and restoring»",
-        .fr = "Absents du dossier et non téléchargés à nouveau\u00a0: {count}. Comment récupérer ces fichiers\u00a0: "
-              "README.md, «\u00a0Moving and restoring\u00a0»",
-        .it = "Non più nella cartella e non scaricati di nuovo: {count}. Come riavere questi file: README.md, “Moving "
-              "and "
-              "restoring”",
-        .pt =
-            "Já não estão na pasta e não são transferidos de novo: {count}. Como recuperar esses ficheiros: README.md, "
-            "“Moving and restoring”",
-        .pl = "Nie ma już w folderze i nie pobrano ponownie: {count}. Jak odzyskać takie pliki: README.md, „Moving and "
-              "restoring”",
-        .ja = "フォルダーになく、再ダウンロードもしないファイル数: {count}。取り戻す方法: README.md の「Moving and "
-              "restoring」",
-        .ko = "폴더에 더 이상 없고 다시 다운로드하지 않는 파일 수: {count}. 이러한 파일을 다시 받는 방법: README.md, "
-              "“Moving and restoring”",
-        .zh = "已不在文件夹中，也不会重新下载：{count}。如何重新获取这些文件：README.md，“Moving and restoring”",
-        .zh_hant = "已不在資料夾中，也不會重新下載: {count}。如何重新取得這些檔案: README.md，「Moving and restoring」",
-        .uk =
-            "Більше немає в папці й не завантажується знову: {count}. Як отримати такі файли знову: README.md, «Moving "
-            "and restoring»",
-        .ru = "Больше нет в папке и не скачивается заново: {count}. Как получить такие файлы снова: README.md, «Moving "
-              "and restoring»",
+        .en = "No longer in the folder, and not downloaded again: {count}",
+        .de = "Nicht mehr im Ordner und nicht erneut heruntergeladen: {count}",
+        .es = "Ya no están en la carpeta y no se descargan de nuevo: {count}",
+        .fr = "Absents du dossier et non téléchargés à nouveau\u00a0: {count}",
+        .it = "Non più nella cartella e non scaricati di nuovo: {count}",
+        .pt = "Já não estão na pasta e não são transferidos de novo: {count}",
+        .pl = "Nie ma już w folderze i nie pobrano ponownie: {count}",
+        .ja = "フォルダーになく、再ダウンロードもしないファイル数: {count}",
+        .ko = "폴더에 더 이상 없고 다시 다운로드하지 않는 파일 수: {count}",
+        .zh = "已不在文件夹中，也不会重新下载：{count}",
+        .zh_hant = "已不在資料夾中，也不會重新下載: {count}",
+        .uk = "Більше немає в папці й не завантажується знову: {count}",
+        .ru = "Больше нет в папке и не скачивается заново: {count}",
     },
     {
         .key = "run.worker_silent",

@@ -193,7 +193,7 @@ TEST_F(ProjectsApi, InvalidRequests) {
       {patch, R"({"name": "b", "destination": "Photos"})", "a folder has to be a full path, got 'Photos'"},
       {patch, R"({"name": "b", "destination": "/elsewhere"})",
        "the folder of a project can't be changed, but a link from it to the place to which the files were moved keeps "
-       "everything: see “Moving and restoring” in README.md"},
+       "everything"},
   };
   for (const auto& [request, body, expected] : cases) {
     EXPECT_EQ(summary_of(request, body), R"(400 {"detail":")" + expected + "\"}") << body;
