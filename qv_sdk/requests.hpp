@@ -13,10 +13,8 @@ inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
 
 /// The methods by which a worker asks the core for something.
 ///
-/// An update replaces the program while the core runs, and the core starts its next workers from the new one. So an
-/// older core must understand them: the names and their parameters stay as they are, and a worker copes with a core
-/// that refuses a new one. Otherwise, each run would fail until the core is restarted, and the plug-in would get the
-/// blame.
+/// After an update, the worker may be newer than the core. So the names and their parameters stay as they are, and a
+/// worker copes with a core that refuses a new one.
 namespace qv_sdk::requests {
 
 // Any worker may call these.

@@ -157,7 +157,12 @@ TEST_F(ApiPage, MembersOfResponses) {
   wait_until([&] { return project()["run"]["state"] == Json("finished"); });
   EXPECT_EQ(rows("A run"), members_of(project()["run"]));
   const Json files = read_json(core->client().ask("GET /api/projects/" + id + "/items").body);
-  EXPECT_EQ(rows("A file"), members_of(files["items"].as<JsonArray>().at(0)));
+  const Json file = files["items"].as<JsonArray>().at(0);
+  EXPECT_EQ(rows("A file"), members_of(file));
+  core->client().ask("POST /api/projects/" + id + "/items/discard", "",
+                     R"({"keys": [")" + to_text(file["key"]) + "\"]}");
+  const Json journal = read_json(core->client().ask("GET /api/projects/" + id + "/journal").body);
+  EXPECT_EQ(rows("An entry of the journal"), members_of(journal["entries"].as<JsonArray>().at(0)));
 }
 
 TEST_F(ApiPage, ValuesOfEnumerations) {
