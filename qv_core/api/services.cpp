@@ -307,7 +307,7 @@ void CoreServices::learn_form(const std::string& plugin_id, const qv_sdk::AskAbo
 
 awaitable<void> CoreServices::learn_form_for(Project project, bool with_secrets) {
   const auto plugin = plugins.find(project.plugin_id.value_or(""));
-  if (!plugin || !asked_for_form_.emplace(plugin->id(), with_secrets).second) {
+  if (!plugin || asks_nothing(plugin->id()) || !asked_for_form_.emplace(plugin->id(), with_secrets).second) {
     co_return;
   }
   const auto known = [&](const auto& /*id*/, const settings::Values& answers) {

@@ -87,7 +87,7 @@ class CoreServices {
   /// Downloads a picture as the cover of a project that was just created.
   awaitable<void> fetch_cover(std::string project_id, std::string url);
 
-  /// Applies what a plug-in's form about an address says of secrets.
+  /// Applies what a plug-in's form about an address says of secrets. `learn_form_for` then knows it.
   void learn_form(const std::string& plugin_id, const qv_sdk::AskAbout& form);
 
   /// Asks a project's plug-in for its form about the project's address, to learn which answers are secret.

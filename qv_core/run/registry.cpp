@@ -73,9 +73,9 @@ std::optional<std::string> refused_path(const JsonObject& record) {
   }
 }
 
-/// Returns only those headers that can't be a login or a key. Nobody reads the others back: the plug-in brings fresh
+/// Returns only the headers that can't be a login or a key. Nobody would read the others back: the plug-in brings fresh
 /// ones with each run.
-Json without_secrets(const Json& transport) {
+Json harmless_headers(const Json& transport) {
   constexpr std::string_view HARMLESS[] = {"accept", "accept-language", "origin", "referer", "user-agent"};
   if (transport.is_null()) {
     return {};
@@ -105,7 +105,7 @@ constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_
 
 /// Calls `write` with what a record says of its file.
 void describe(const JsonObject& record, const auto& write) {
-  write(optional_text(record["url"]), json_column(without_secrets(record["transport"])),
+  write(optional_text(record["url"]), json_column(harmless_headers(record["transport"])),
         optional_text(record["name_hint"]), to_integer(record["size_hint"]), optional_text(record["mime_hint"]),
         parent_in(record), to_integer(record["position"]), json_column(record["source_ref"]),
         optional_text(record["source_page"]), optional_text(record["description"]),

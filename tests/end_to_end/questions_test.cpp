@@ -227,16 +227,12 @@ TEST_F(QuestionsApi, FormWithLoginOfProject) {
 /// password, with which it would log in beside the run. A later order with an unknown text is still worth a question
 /// with it.
 TEST_F(QuestionsApi, UpdateMakesAnswerSecret) {
-  const auto install = [&](const std::string& type) {
-    install_plugin(home, "albums",
-                   R"(
+  constexpr const char* METHODS = R"(
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
-  with Path(__file__).with_name("answers").open("a") as log: print(sorted(answers.get("login", {})), file=log)
-  fields = [SettingField("key", ")" +
-                       type + R"(", label="l"), SettingField("word", "secret", label="l")]
-  return AskAbout(url, [SettingSection("login", "l", fields=fields)]))",
-                   R"("per_address_settings": true)");
-  };
+  beside = Path(__file__).with_name
+  with beside("answers").open("a") as log: print(sorted(answers.get("login", {})), file=log)
+  fields = [SettingField("key", beside("type").read_text(), label="l"), SettingField("word", "secret", label="l")]
+  return AskAbout(url, [SettingSection("login", "l", fields=fields)]))";
   const auto order = [&](const std::string& answers) {
     ask("POST /api/projects",
         R"({"name": "a", "sources": ["a"], "plugin_id": "albums", "section_settings": {"login": )" + answers + "}}");
@@ -244,13 +240,14 @@ TEST_F(QuestionsApi, UpdateMakesAnswerSecret) {
   const auto shown = [&] { return repr(ask("GET /api/projects")); };
   for (const bool is_restarted : {true, false}) {
     fs::remove_all(home.path() / "install");
-    install("string");
+    install_plugin(home, "albums", METHODS, R"("per_address_settings": true)");
+    home.write("install/plugins/albums/type", "string");
     core.emplace(home.path());
     ask("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a"})");
     order(R"({"key": "S3CRET", "word": "S3CRET"})");
     EXPECT_THAT(shown(), HasSubstr("{'login': {'key': 'S3CRET'}}"));
 
-    install("secret");
+    home.write("install/plugins/albums/type", "secret");
     if (is_restarted) {
       core->stop();
       core.emplace(home.path());
@@ -261,9 +258,9 @@ TEST_F(QuestionsApi, UpdateMakesAnswerSecret) {
     wait_until([&] { return shown().find("S3CRET") == std::string::npos; });
     order(R"({"key": "S3CRET"})");
     order(R"({"key": "S3CRET", "title": "Cats"})");
-    const fs::path answers = home.path() / "install/plugins/albums/answers";
-    wait_until([&] { return std::ranges::count(qv_sdk::read_file(answers), '\n') == 3; });
-    EXPECT_EQ(qv_sdk::read_file(answers), "[]\n['key']\n['key', 'title', 'word']\n");
+    const auto asked = [&] { return qv_sdk::read_file(home.path() / "install/plugins/albums/answers"); };
+    wait_until([&] { return std::ranges::count(asked(), '\n') == 3; });
+    EXPECT_EQ(asked(), "[]\n['key']\n['key', 'title', 'word']\n");
     core->stop();
     EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
   }
