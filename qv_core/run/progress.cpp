@@ -36,15 +36,14 @@ void Progress::update(qv_sdk::Message frame) {
   take_sample();
 }
 
-void Progress::note_landed(std::string_view key, std::int64_t size) {
-  landed_bytes_ += size;
-  ++landed_files_;
-  note_dropped(key);
-}
-
-void Progress::note_dropped(std::string_view key) {
+void Progress::note_ended(std::string_view key) {
   in_flight_.erase(key);
   ended_.push_back(hash_of(key));
+}
+
+void Progress::note_landed(std::int64_t size) {
+  landed_bytes_ += size;
+  ++landed_files_;
 }
 
 void Progress::refresh_speed() {

@@ -29,10 +29,11 @@ class Progress {
   /// ended since then may still be in it, since records overtake it.
   void update(qv_sdk::Message frame);
 
-  void note_landed(std::string_view key, std::int64_t size);
+  /// To be called for each file that has landed, or will not arrive.
+  void note_ended(std::string_view key);
 
-  /// To be called for a file that will not arrive.
-  void note_dropped(std::string_view key);
+  /// To be called for each file that has landed, too.
+  void note_landed(std::int64_t size);
 
   /// Takes a sample of the speed if the last one is old: a download that has stalled brings no frames.
   void refresh_speed();

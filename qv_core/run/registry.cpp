@@ -298,7 +298,7 @@ void ProjectRegistry::apply_record(const Json& record, const FoundFiles& found, 
       store_group(db_, plugin_id_, *members);
       break;
     case RecordKind::RESOLUTION:
-      applied.resolved.push_back(text_in(*members, "key"));
+      applied.ended.push_back(text_in(*members, "key"));
       apply_resolution(*members);
       break;
     case RecordKind::OUTCOME:
@@ -333,9 +333,11 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
     return;
   }
   const std::string path = text_in(record, "path");
+  if (!path.empty()) {
+    applied.ended.push_back(key);
+  }
   const std::optional<KnownItem> before = find(key);
   if (!path.empty() && before && before->state == ItemState::DISCARDED && !before->is_older_than_run) {
-    applied.resolved.push_back(key);
     if (!is_true(record["recognised"])) {
       applied.unwanted.push_back(path);
     }

@@ -57,7 +57,7 @@ struct Applied {
   std::optional<qv_sdk::text::JsonObject> outcome{};  ///< this and `resumable`: the last of the batch, if it has any
   std::optional<bool> resumable{};
   std::vector<LandedFile> landed{};     ///< those files that were found on the disk
-  std::vector<std::string> resolved{};  ///< the keys of files that will not arrive
+  std::vector<std::string> ended{};     ///< the keys of files that are on record by now, or will not arrive
   std::vector<std::string> unwanted{};  ///< paths of files that have landed though the person had thrown them away
   CountsSnapshot snapshot{};            ///< after the batch
 };

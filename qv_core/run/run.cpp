@@ -377,14 +377,13 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
 }
 
 awaitable<void> Run::note_applied(Applied applied) {
-  for (const std::string& key : applied.resolved) {
-    progress_.note_dropped(key);
+  for (const std::string& key : applied.ended) {
+    progress_.note_ended(key);
     owners_->release(key);
   }
   note_counts(applied.snapshot);
   for (const LandedFile& file : applied.landed) {
-    progress_.note_landed(file.key, file.size);
-    owners_->release(file.key);
+    progress_.note_landed(file.size);
   }
   if (!applied.landed.empty()) {
     arrivals_.add(applied.snapshot.latest_landed, applied.landed.size());

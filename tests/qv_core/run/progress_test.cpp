@@ -50,7 +50,8 @@ TEST_F(RunProgress, RowsOfCoreAndPlugin) {
   report(R"({"rows": [{"id": "files", "source": "core"}, 7], "waiting": [{"why": 1}, 2], "finding": 1,
              "transfers": [{"key": "a", "downloaded": "12", "total": "x"}, 3, {"key": ""}, {"key": "b", "total": 12.7},
                            {"key": "a", "downloaded": 30}]})");
-  progress.note_landed("b", 100);
+  progress.note_ended("b");
+  progress.note_landed(100);
   const RunStatus shown = status();
   const JsonArray rows = shown.to_dict()["rows"].as<JsonArray>();
   EXPECT_EQ(repr(rows.at(1)["value"]), "130");
@@ -63,8 +64,9 @@ TEST_F(RunProgress, RowsOfCoreAndPlugin) {
 
 TEST_F(RunProgress, BytesOfEndedFilesInLateFrame) {
   const char* const frame = R"({"transfers": [{"key": "a", "downloaded": 9}, {"key": "b", "downloaded": 9}]})";
-  progress.note_landed("a", 10);
-  progress.note_dropped("b");
+  progress.note_ended("a");
+  progress.note_landed(10);
+  progress.note_ended("b");
   report(frame);
   EXPECT_EQ(status().bytes_done, 10);
   report(frame);  // both have begun anew

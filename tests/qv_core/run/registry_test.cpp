@@ -132,7 +132,9 @@ TEST_F(ProjectRegistryTest, ChangedFileLandsAgain) {
     home.write("photo.jpg", content);
     std::filesystem::last_write_time(home.path() / "photo.jpg", file_clock::from_sys(modified));
     EXPECT_EQ(say(RECORD).landed.size(), lands);
-    EXPECT_TRUE(say(RECORD).landed.empty());
+    const Applied unchanged = say(RECORD);
+    EXPECT_TRUE(unchanged.landed.empty());
+    EXPECT_THAT(unchanged.ended, testing::ElementsAre("k"));  // or its name stays reserved until the run ends
     EXPECT_EQ(table(db, "SELECT size, category, landed_seq, updated_at > '2026-03-02' FROM item WHERE key = 'k'"),
               lands ? fmt::format("{} 'picture' 1 1\n", std::string_view(content).size()) : "5 '' 1 0\n");
   }
