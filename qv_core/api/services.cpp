@@ -307,7 +307,11 @@ void CoreServices::learn_form(const std::string& plugin_id, const qv_sdk::AskAbo
 
 awaitable<void> CoreServices::learn_form_for(Project project, bool with_secrets) {
   const auto plugin = plugins.find(project.plugin_id.value_or(""));
-  if (!plugin || asks_nothing(plugin->id()) || !asked_for_form_.emplace(plugin->id(), with_secrets).second) {
+  if (!plugin || asks_nothing(plugin->id())) {
+    co_return;
+  }
+  const bool has_login = std::ranges::any_of(plugin->manifest->global_fields(), &qv_sdk::SettingField::is_secret);
+  if ((has_login && !with_secrets) || !asked_for_form_.emplace(plugin->id(), with_secrets).second) {
     co_return;
   }
   const auto known = [&](const auto& /*id*/, const settings::Values& answers) {

@@ -94,7 +94,8 @@ class CoreServices {
   ///
   /// The form may depend on a password. But the plug-in may log in with that beside the project's run, and some sites
   /// end the first login then. So each plug-in gets only one question `with_secrets`. It also gets one without them,
-  /// unless its form is known since the core's start: an update may have made an answer secret that was open.
+  /// since an update may have made an answer secret that was open. That is left out if the form is known since the
+  /// core's start, or if the plug-in may log in by the settings of the installation.
   awaitable<void> learn_form_for(Project project, bool with_secrets);
 
   /// Returns which optional features work on this machine.

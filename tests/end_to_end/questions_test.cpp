@@ -238,9 +238,25 @@ TEST_F(QuestionsApi, UpdateMakesAnswerSecret) {
         R"({"name": "a", "sources": ["a"], "plugin_id": "albums", "section_settings": {"login": )" + answers + "}}");
   };
   const auto shown = [&] { return repr(ask("GET /api/projects")); };
-  for (const bool is_restarted : {true, false}) {
+  struct Case {
+    bool is_restarted;
+    const char* global_settings;
+    std::string asked;  ///< without secrets, since the update
+  };
+  const Case cases[] = {
+      {true, "[]", "['key']\n"},
+      {false, "[]", "['key']\n"},
+      // The question could end the login of the order's run.
+      {true,
+       R"([{"id": "a", "label": "l", "fields": [
+              {"id": "password", "type": "secret", "label": "l", "level": "basic", "apply": "live"}]}])",
+       ""},
+  };
+  for (const auto& [is_restarted, global_settings, asked_without_secrets] : cases) {
+    SCOPED_TRACE(global_settings);
     fs::remove_all(home.path() / "install");
-    install_plugin(home, "albums", METHODS, R"("per_address_settings": true)");
+    install_plugin(home, "albums", METHODS,
+                   fmt::format(R"("per_address_settings": true, "global_settings": {})", global_settings));
     home.write("install/plugins/albums/type", "string");
     core.emplace(home.path());
     ask("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a"})");
@@ -255,12 +271,14 @@ TEST_F(QuestionsApi, UpdateMakesAnswerSecret) {
       ask("POST /api/plugins/refresh");
     }
     order(R"({"key": "S3CRET"})");
-    wait_until([&] { return shown().find("S3CRET") == std::string::npos; });
+    wait_until([&] { return asked_without_secrets.empty() || !contains(shown(), "S3CRET"); });
     order(R"({"key": "S3CRET"})");
     order(R"({"key": "S3CRET", "title": "Cats"})");
+    wait_until([&] { return !contains(shown(), "S3CRET"); });
+    const std::string expected = "[]\n" + asked_without_secrets + "['key', 'title', 'word']\n";
     const auto asked = [&] { return qv_sdk::read_file(home.path() / "install/plugins/albums/answers"); };
-    wait_until([&] { return std::ranges::count(asked(), '\n') == 3; });
-    EXPECT_EQ(asked(), "[]\n['key']\n['key', 'title', 'word']\n");
+    wait_until([&] { return asked().size() >= expected.size(); });
+    EXPECT_EQ(asked(), expected);
     core->stop();
     EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
   }
