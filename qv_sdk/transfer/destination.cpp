@@ -473,9 +473,10 @@ awaitable<std::optional<Place>> Destination::find_same_file(std::string key, con
         [root = root_, part = place.part, size = place.trace.size, name] { return holds(root, name, part, size); });
     Candidate candidate =
         is_same ? co_await examine(key, name, true, is_proved ? Evidence::BYTES : Evidence::NONE) : Candidate();
-    if (candidate.found.existing && (is_proved || candidate.ownership.owner == Owner::ITSELF) && claim(candidate)) {
+    const bool is_this = candidate.found.existing && (is_proved || candidate.ownership.owner == Owner::ITSELF);
+    if (is_this && !earlier_.is_found(name) && claim(candidate)) {  // another file may have ended during the answer
       release_number(place);
-      earlier_.mark_found(place.trace.planned, name);
+      earlier_.mark_found(name);
       Place found = std::move(candidate).to_place(place.trace.planned, Presence::RECOGNISED);
       found.existing->version = place.trace.version();
       co_return found;

@@ -1,7 +1,6 @@
 #include "qv_sdk/transfer/earlier_files.hpp"
 
-#include <algorithm>
-#include <iterator>
+#include <ranges>
 #include <stdexcept>
 #include <utility>
 
@@ -66,20 +65,12 @@ awaitable<std::vector<std::string>> EarlierFiles::find_similar(std::string name,
     });
   }
   const auto [first, last] = files.by_beginning->equal_range(beginning);
-  std::transform(first, last, std::back_inserter(names), [](const auto& entry) { return entry.second; });
-  co_return names;
-}
-
-void EarlierFiles::mark_found(std::string_view name, std::string_view found) {
-  const auto namesakes = by_name_.find(rules_.fold(name));
-  if (namesakes == by_name_.end()) {
-    return;  // another project has it under another name
-  }
-  for (auto& [size, files] : namesakes->second.by_size) {
-    if (files.by_beginning) {
-      std::erase_if(*files.by_beginning, [&](const auto& entry) { return entry.second == found; });
+  for (const std::string& each : std::ranges::subrange(first, last) | std::views::values) {
+    if (!is_found(each)) {
+      names.push_back(each);
     }
   }
+  co_return names;
 }
 
 awaitable<EarlierFiles::Namesakes*> EarlierFiles::of(std::string name) {

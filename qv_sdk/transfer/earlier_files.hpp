@@ -6,7 +6,8 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <string_view>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "qv_sdk/loop/thread_pool.hpp"
@@ -36,11 +37,13 @@ class EarlierFiles {
   /// Returns whether a "name (2).jpg" was there, or one with a higher number.
   awaitable<bool> are_numbered(std::string name);
 
-  /// Returns the names of those that have this size, and the same `hash_of_beginning`.
+  /// Returns the names of those that have this size, and the same `hash_of_beginning`. Leaves out those from
+  /// `mark_found`.
   awaitable<std::vector<std::string>> find_similar(std::string name, std::int64_t size, std::size_t beginning);
 
-  /// Call it when a file of this run has turned out to be `found`, one of those from `find_similar`. No other will.
-  void mark_found(std::string_view name, std::string_view found);
+  /// To be called when a file of this run has turned out to be this one. No other will.
+  void mark_found(std::string name) { found_.insert(std::move(name)); }
+  bool is_found(const std::string& name) const { return found_.contains(name); }
 
  private:
   struct SameSize {
@@ -65,6 +68,7 @@ class EarlierFiles {
   CountingGate reading_{1};
   std::map<std::string, NumberedNames> folders_;
   std::map<std::string, Namesakes> by_name_;
+  std::unordered_set<std::string> found_;
 };
 
 }  // namespace qv_sdk::transfer

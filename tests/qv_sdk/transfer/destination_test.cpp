@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/transfer/leftovers.hpp"
@@ -86,6 +88,36 @@ TEST_F(Leftovers, FileLandedDuringRequestToCore) {
   files.start(loop::store_result(place, shared.place_for("new", "x")));
   loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
   EXPECT_EQ(place->trace.name, "x (2)");
+}
+
+/// The site has one picture twice, under one title, and the folder has it once.
+TEST_F(Leftovers, FileFoundDuringRequestToCore) {
+  std::latch is_asked(1);
+  std::latch has_ended(1);
+  Destination shared(
+      folder.path() / "files", {}, ledger,
+      [&](const NameRequest& request) {
+        if (request.key == "slow") {
+          is_asked.count_down();
+          has_ended.wait();
+        }
+        return Ownership();
+      },
+      loop.pool());
+  folder.write("files/x", "abc");
+  const Place place{.trace = {.planned = "x", .part = "x (2).part", .name = "x (2)"},
+                    .part = folder.write("files/x (2).part", "abc"),
+                    .target = folder.path() / "files/x (2)"};
+  std::optional<std::optional<Place>> slow;
+  loop::TaskGroup files(loop.executor(), "files");
+  files.start(loop::store_result(slow, shared.find_same_file("slow", place, {"x"}, true)));
+  loop.run([&]() -> awaitable<void> {
+    co_await loop.pool().run([&] { is_asked.wait(); });
+    EXPECT_TRUE(co_await shared.find_same_file("quick", place, {"x"}, true));
+    has_ended.count_down();
+    co_await files.wait();
+  }());
+  EXPECT_FALSE(slow.value());
 }
 
 /// Once all bytes are there, the file is told by its size and time, and otherwise only by the name of its partial file.

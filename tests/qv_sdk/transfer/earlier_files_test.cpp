@@ -26,7 +26,7 @@ TEST(EarlierFiles, CompareByBeginning) {
   std::vector<std::string> left;
   loop.run([](auto& all, auto& at_first, auto& then) -> awaitable<void> {
     at_first = co_await all.find_similar("x.jpg", 3, hash_of_beginning("abc"));
-    all.mark_found("x.jpg", "x.jpg");
+    all.mark_found("x.jpg");
     then = co_await all.find_similar("x.jpg", 3, hash_of_beginning("abc"));
   }(files, found, left));
   EXPECT_THAT(found, testing::ElementsAre("x.jpg", "x (4).jpg"));
