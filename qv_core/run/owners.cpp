@@ -127,7 +127,7 @@ awaitable<Ownership> Owners::reserve_name(NameRequest request, RunRecords& own_r
   Ownership ownership = combine(found, key, url);
   ownership.has_live_neighbours = !live_runs.empty();
   if (ownership.owner != Owner::ANOTHER) {
-    if (ownership.owner == Owner::ITSELF || (is_there && evidence != Evidence::NONE)) {
+    if (ownership.owner == Owner::ITSELF || is_whole || (is_there && evidence != Evidence::NONE)) {
       ownership.was_fetched =
           reservations_->reserve(key, path, {.was_fetched = ownership.was_fetched, .url = url, .evidence = evidence});
     } else {

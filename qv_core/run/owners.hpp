@@ -64,9 +64,10 @@ class Owners {
   /// reserved for another item, is another's.
   ///
   /// If the item has the name on record, here or in another project, or if there is `Evidence` that the file is its
-  /// own, the name is reserved for it from then on: no removal of another project's files takes that file. An item that
-  /// only looks reserves nothing, or the one whose file it is would pass over it. Nor is any other free name reserved,
-  /// since another project may fetch its own file there, and throw that away.
+  /// own, the name is reserved for it from then on: no removal of another project's files takes that file. So is the
+  /// name that a whole file gets next, since bytes from an earlier run don't look new. An item that only looks reserves
+  /// nothing, or the one whose file it is would pass over it. Nor is any other free name reserved, since another
+  /// project may fetch its own file there, and throw that away.
   awaitable<qv_sdk::transfer::Ownership> reserve_name(qv_sdk::transfer::NameRequest request, RunRecords& own_records);
 
   /// To be called once the item's file is on record, or won't come.
