@@ -81,11 +81,14 @@ class RotatingFile {
  public:
   explicit RotatingFile(fs::path path) : path_(std::move(path)), file_(path_, File::Use::APPEND) {}
 
-  /// Writes a line. If that fails, reports it on the console, and the next line tries again.
+  /// Writes a line, to a new file if the person has removed the last one. If that fails, reports it on the console, and
+  /// the next line tries again.
   void write(std::string_view line) {
     try {
-      if (const File::Status now = file_.status();
-          now.is_regular && now.size > 0 && now.size + line.size() >= MAX_BYTES) {
+      const auto now = qv_sdk::platform::status_of(path_);
+      if (!now) {
+        file_ = File(path_, File::Use::APPEND);
+      } else if (now->is_regular && now->size > 0 && now->size + line.size() >= MAX_BYTES) {
         rotate();
       }
       file_.write(line);

@@ -53,6 +53,15 @@ TEST_F(Logs, Rotation) {
   EXPECT_THAT(qv_sdk::read_file(file.string() + ".5").substr(0, line), EndsWith("2\n"));
 }
 
+/// People clear the log between two tries of a plug-in.
+TEST_F(Logs, BeginAnewAfterRemoval) {
+  configure(folder.path(), "INFO", false);
+  LOG.info("old");
+  fs::remove(file);
+  LOG.info("new");
+  EXPECT_THAT(qv_sdk::read_file(file), testing::MatchesRegex("[^\n]+new\n"));
+}
+
 TEST_F(Logs, WriteErrorGoesToConsole) {
   fs::create_directory(file.parent_path());
   fs::create_symlink("/dev/full", file);
