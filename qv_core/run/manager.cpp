@@ -255,9 +255,10 @@ void RunManager::conclude(Run& run, const std::optional<CountsAfterRun>& counts)
   run.end(counts ? std::optional(counts->items) : std::nullopt);
   RunStatus ended = run.status();
   JsonObject payload = ended.to_dict();
-  ended.plugin_rows = {};  // progress would take more memory than all else that is kept of thousands of runs
-  ended.waiting = {};
-  ended.in_flight = {};
+  // Progress would take more memory than all else that is kept of thousands of runs. A mere `{}` would keep that.
+  ended.plugin_rows = JsonArray();
+  ended.waiting = JsonArray();
+  ended.in_flight = JsonArray();
   const auto final_status = std::make_shared<const RunStatus>(std::move(ended));
   const RunStatus& status = *final_status;
   log_end(status);
