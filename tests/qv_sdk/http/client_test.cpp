@@ -256,10 +256,12 @@ TEST_F(HttpClient, ProxyFromEnvironment) {
   });
   setenv("http_proxy", proxy.address().c_str(), 1);
   setenv("https_proxy", proxy.address().c_str(), 1);
+  setenv("no_proxy", "127.0.0.1", 1);  // the shell's may have all sites
   EXPECT_EQ(outcome({.url = "http://site.example/"}), "200 passed on");
   EXPECT_EQ(outcome({.url = "https://site.example/"}), " CONNECTION");
   unsetenv("http_proxy");
   unsetenv("https_proxy");
+  unsetenv("no_proxy");
 }
 
 TEST_F(HttpClient, BackpressureOfSlowReader) {
