@@ -439,7 +439,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
 }
 
 bool Destination::may_exist(const Place& place) const {
-  return rules_.may_use_existing() && (place.has_live_neighbours || place.elsewhere || may_have_other_number(place));
+  return rules_.may_use_existing() && (place.elsewhere || may_have_other_number(place));
 }
 
 bool Destination::may_have_other_number(const Place& place) const {

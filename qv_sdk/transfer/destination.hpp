@@ -126,7 +126,7 @@ class Destination {
   awaitable<Place> place_for(const Wanted& file, std::string planned);
 
   /// Returns whether there may be a file that is this one, though its name tells too little: it was there before, and
-  /// has the planned name with another number, or another project has it under the same key, or is just fetching it.
+  /// has the planned name with another number, or another project has it under the same key.
   bool may_exist(const Place& place) const;
 
   /// Returns the names of those that have this size, and begin with the same bytes by their `hash_of_beginning`.

@@ -50,6 +50,15 @@ struct NameRequest {
 
 /// Whose a name in the destination is, for an item that wants it. If several items have it on record, the highest of
 /// these values counts.
+///
+/// |          | if the name is free, a new file | a file that has the name is the item's                      |
+/// |----------|---------------------------------|-------------------------------------------------------------|
+/// | NOBODY   | gets it                         | if no other file is to get the name, or the bytes agree     |
+/// | NAMESAKE | gets the next number            | if the bytes agree                                          |
+/// | ITSELF   | gets it                         | unless it is to be refreshed, and the person has changed it |
+/// | ANOTHER  | gets the next number            | never                                                       |
+///
+/// With `OnExisting::BOTH`, no file that was there is.
 enum class Owner {
   NOBODY,
   NAMESAKE,  ///< an item of another project, with the same key but another address: it may be the same file
