@@ -134,27 +134,29 @@ TEST_F(Transfers, NeighbourHasFileNotYetOnRecord) {
 
 /// The neighbour was killed when its file was whole, but still had the name of a partial file. Its next run names it.
 TEST_F(TransfersOfNeighbours, NeighbourNamesFileOfKilledRun) {
-  const std::string go_on = (home.path() / "go-on").string();
-  const std::string wait_for = "while not Path('{}').exists(): time.sleep(0.001)\n";
   respond("/mine", {stall, rest_of_file('A')});
   respond("/other", {whole_file('B')});
-  write_script("mine", fmt::format(fmt::runtime(wait_for + "want('x', '{}', on_body='time.sleep(1)')"), go_on,
-                                   site.address("/mine")));
-  write_script("other", fmt::format(fmt::runtime("want('y', 'http://127.0.0.1:9/')\n"
-                                                 "while not ctx.query_items(state='done')['items']: time.sleep(0.01)\n"
-                                                 "Path('{}').touch()\n" +
-                                                 wait_for + "want('x', '{}', key='other')"),
-                                    go_on, file("all", "x").string(), site.address("/other")));
   start_core();
+  const std::string want = fmt::format("want('x', '{}', on_body='time.sleep(1)')", site.address("/mine"));
+  write_script("mine", want);
   const std::string mine = create_project_in(file("all", ""), "mine", "recognise");
   const std::string other = create_project_in(file("all", ""), "other", "recognise");
-  home.write(go_on, "");
   run_halfway(mine, file("all", ""));
-  fs::remove(go_on);
   const fs::path part = fs::directory_iterator(file("all", ""))->path();
   for (const auto& path : {home.write(part, body('A')), home.write(file("all", "y"), "theirs")}) {
     fs::last_write_time(path, fs::file_time_type::clock::now() - std::chrono::hours(1));
   }
+
+  // The other project knows what the neighbour had left, and that this had no name yet.
+  write_script("mine", "while not Path(__file__).with_name('ready').exists(): time.sleep(0.001)\n" + want);
+  write_script("other", fmt::format(R"(
+want("y", "http://127.0.0.1:9/")
+while not ctx.query_items(state="done")["items"]: time.sleep(0.01)
+Path(__file__).with_name("ready").touch()
+while not Path("{}").exists(): time.sleep(0.001)
+want("x", "{}", key="other")
+)",
+                                    file("all", "x").string(), site.address("/other")));
   run_at_once({mine, other});
   EXPECT_EQ(files("all"), "x: A\nx (2): B\ny: theirs\n");
 }
