@@ -85,10 +85,11 @@ class RotatingFile {
   /// the next line tries again.
   void write(std::string_view line) {
     try {
-      const auto now = qv_sdk::platform::status_of(path_);
-      if (!now) {
+      if (!fs::exists(path_)) {
         file_ = File(path_, File::Use::APPEND);
-      } else if (now->is_regular && now->size > 0 && now->size + line.size() >= MAX_BYTES) {
+      }
+      if (const File::Status now = file_.status();
+          now.is_regular && now.size > 0 && now.size + line.size() >= MAX_BYTES) {
         rotate();
       }
       file_.write(line);

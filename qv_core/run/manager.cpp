@@ -255,7 +255,8 @@ void RunManager::conclude(Run& run, const std::optional<CountsAfterRun>& counts)
   run.end(counts ? std::optional(counts->items) : std::nullopt);
   RunStatus ended = run.status();
   JsonObject payload = ended.to_dict();
-  // Progress would take more memory than all else that is kept of thousands of runs. A mere `{}` would keep that.
+  // Progress would take more memory than all else that is kept of thousands of runs. To assign `{}` would only empty
+  // it.
   ended.plugin_rows = JsonArray();
   ended.waiting = JsonArray();
   ended.in_flight = JsonArray();

@@ -58,7 +58,7 @@ struct NameRequest {
 /// | ITSELF   | gets it                         | unless it is to be refreshed, and the person has changed it |
 /// | ANOTHER  | gets the next number            | never                                                       |
 ///
-/// With `OnExisting::BOTH`, no file that was there is.
+/// With `OnExisting::BOTH`, no file that was there is the item's.
 enum class Owner {
   NOBODY,
   NAMESAKE,  ///< an item of another project, with the same key but another address: it may be the same file
